@@ -1,6 +1,7 @@
 /** The dialog of COMPARE: which drawings, how they lie on one another, and what counts as a change. */
 import { defaultClusterGap } from '../../src/core/compare/clusters.ts'
-import { defaultTolerance } from '../../src/core/compare/features.ts'
+import { defaultTolerance, usualTolerance } from '../../src/core/compare/features.ts'
+import { mmPerUnit } from '../../src/core/model/document.ts'
 import { codeOf } from '../../src/core/model/errors.ts'
 import type { Document } from '../../src/core/model/types.ts'
 import type { App } from '../app/app.ts'
@@ -81,7 +82,7 @@ export async function chooseDrawings(app: App): Promise<ComparePick | null> {
 class LengthField {
   readonly input: HTMLInputElement
   private isTyped = false
-  private readonly usual: (units: number) => number
+  readonly usual: (units: number) => number
 
   constructor(id: string, usual: (units: number) => number) {
     this.usual = usual
@@ -102,7 +103,9 @@ class LengthField {
 }
 
 class CompareForm {
-  readonly tolerance = new LengthField('cmp-tol', defaultTolerance)
+  readonly tolerance = new LengthField('cmp-tol', (units) =>
+    this.b ? usualTolerance(this.b.doc, units) : defaultTolerance(units),
+  )
   readonly gap = new LengthField('cmp-gap', defaultClusterGap)
   readonly body: HTMLElement
   alignment: Alignment = 'auto'
@@ -177,8 +180,9 @@ class CompareForm {
     const { b } = this
     const units = b?.doc.units ?? 0
     const label = UNIT_LABELS[units]
-    this.hint.textContent = `drawing units (1 mm${label ? `; units: ${label}` : ''})`
     this.tolerance.follow(units)
+    const millimetres = Number((this.tolerance.usual(units) * mmPerUnit(units)).toPrecision(3))
+    this.hint.textContent = `drawing units (${millimetres} mm${label ? `; units: ${label}` : ''})`
     this.gap.follow(units)
     const chosen = new Set(this.ignoredLayers)
     const names = [...(b?.doc.layers.keys() ?? [])].sort((x, y) => x.localeCompare(y))

@@ -25,6 +25,7 @@ import { placed } from './alignment/moving.ts'
 import { compareChangeRows } from './changeList.ts'
 import { type CompareOptions, compareDocs } from './compare.ts'
 import { buildCompareDoc } from './drawing/compareDrawing.ts'
+import { usualTolerance } from './features.ts'
 import type { CompareResult } from './result.ts'
 
 const at = (x: number, y: number): Point => ({ x, y })
@@ -440,4 +441,14 @@ test('blocks of two blocks each, forty deep, with nothing inside, end soon', () 
   addBlock(nest, 'B40')
   const other = drawing(makeCircle(at(0, 0), 1))
   expect(summary(compareDocs(nest, other))).toEqual(['+1', '-0', '~0', 'p0', '=0'])
+})
+
+test('what a millimetre is in a building is much in a small part', () => {
+  const plate = (radius: number) =>
+    drawing(makeRect(at(0, 0), at(60, 40)), makeCircle(at(20, 20), radius))
+  expect(
+    compareDocs(plate(1), plate(1.9), { tol: usualTolerance(plate(1.9), 4) }).changed,
+  ).toHaveLength(1)
+  const room = drawing(makeRect(at(0, 0), at(12_000, 4000)))
+  expect([usualTolerance(room, 4), usualTolerance(plate(1), 6)]).toEqual([1, 0.001])
 })

@@ -2,14 +2,17 @@
  * What is compared of an object: a text of all that must be equal, points and lengths that may differ by the
  * tolerance, and the properties it is drawn with. Two objects agree when their features do.
  */
+import { BlockWalker } from '../geometry/blockWalker.ts'
 import { boxOrNull } from '../geometry/bounds.ts'
-import { finiteBox } from '../geometry/boxes.ts'
+import { finiteBox, longerSide } from '../geometry/boxes.ts'
 import { nurbsOf } from '../geometry/curves/nurbs.ts'
 import { patternLines } from '../geometry/hatch/hatchPatterns.ts'
+import { unionBox } from '../geometry/matrix.ts'
 import { shownColor } from '../model/colors.ts'
 import { BYLAYER, mmPerUnit, textStyleOf } from '../model/document.ts'
 import { nameKey } from '../model/names.ts'
 import type {
+  Box,
   Color,
   Document,
   Entity,
@@ -68,6 +71,22 @@ export interface ChangedPair {
 /** A millimetre in the drawing's units. */
 export function defaultTolerance(units: number): number {
   return 1 / mmPerUnit(units)
+}
+
+/** Less than this part of a drawing can't be seen in it. */
+const UNSEEN = 1 / 10_000
+
+/** What differs by less counts as the same: a millimetre, and far less in the drawing of a small part. */
+export function usualTolerance(doc: Document, units: number): number {
+  const millimetre = defaultTolerance(units)
+  const walker = new BlockWalker()
+  let box: Box | null = null
+  for (const e of doc.entities) {
+    box = unionBox(box, boxOrNull(e, doc, walker))
+    if (box && longerSide(box) * UNSEEN >= millimetre) return millimetre
+  }
+  const unseen = box ? longerSide(box) * UNSEEN : 0
+  return unseen > 0 ? 10 ** Math.floor(Math.log10(unseen)) : millimetre
 }
 
 /** What many features of one compare have in common, kept once. */
