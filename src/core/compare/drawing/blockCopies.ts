@@ -1,6 +1,7 @@
 /** The blocks that the objects of a compare drawing need, made to follow the colour and layer of who draws them. */
 import { addBlock, addEntity, copyEntity } from '../../model/document.ts'
 import { freeNames, nameKey } from '../../model/names.ts'
+import { ShownContent } from '../../model/shownContent.ts'
 import type { Block, Document, Entity } from '../../model/types.ts'
 import { partsOf } from '../../objects/entityNames.ts'
 
@@ -13,43 +14,52 @@ export class BlockCopies {
   private readonly taken: ReadonlySet<string>
   private readonly freeName: (wanted: string) => string
   private readonly names = new Map<string, string>()
-  private readonly waiting: Block[] = []
+  /** Blocks by their names here, and whether they belong to a reference. */
+  private readonly waiting: [here: string, block: Block, isReferred: boolean][] = []
+  /** A reference is one object, and drawn whole: the layers that are hidden in it have to be left out here. */
+  private readonly seen: Document
 
   constructor(target: Document, source: Document, other: Document | null) {
     this.target = target
     this.source = source
+    this.seen = new ShownContent(source).doc
     this.taken = new Set(Array.from(other?.blocks.keys() ?? [], nameKey))
     this.freeName = freeNames([...this.taken, ...source.blocks.keys()])
   }
 
   /** Names the block that an entity draws as it is called here; it is copied with the next steps. */
-  adopt(e: Entity): void {
-    if ('block' in e) e.block = this.nameOf(e.block)
+  adopt(e: Entity, isReferred = false): void {
+    if ('block' in e) e.block = this.nameOf(e.block, isReferred)
     for (const part of partsOf(e)) followHolder(part)
     leaveOutColours(e)
   }
 
-  private nameOf(name: string): string {
+  private nameOf(name: string, isReferred: boolean): string {
     const known = this.names.get(name)
     if (known !== undefined) return known
-    const here = this.taken.has(nameKey(name)) ? this.freeName(`${name}|A`) : name
-    this.names.set(name, here)
     const block = this.source.blocks.get(name)
-    if (block) this.waiting.push(block)
+    // A block that shows only in part has a name that no file may have.
+    const isTaken = this.taken.has(nameKey(name)) || (isReferred && !block)
+    const here = isTaken ? this.freeName(`${name.replace('\0', '|')}|A`) : name
+    this.names.set(name, here)
+    const isInReference = isReferred || !!block?.xref
+    const content = isInReference ? this.seen.blocks.get(name) : block
+    if (content) this.waiting.push([here, content, isInReference])
     return here
   }
 
   /** Copies what was named, and what that needs in turn. */
   *copySteps(): Generator<number | undefined, void, void> {
     let copied = 0
-    for (let block = this.waiting.pop(); block; block = this.waiting.pop()) {
-      const copy = addBlock(this.target, this.nameOf(block.name), block.base)
+    for (let next = this.waiting.pop(); next; next = this.waiting.pop()) {
+      const [here, block, isReferred] = next
+      const copy = addBlock(this.target, here, block.base)
       for (const entity of block.entities) {
         const own = copyEntity(entity, 'parent')
         own.id = 0
         own.layer = '0'
         own.color = 0
-        this.adopt(own)
+        this.adopt(own, isReferred)
         addEntity(this.target, own, copy.entities)
         if (++copied % ENTITIES_PER_STEP === 0) yield
       }

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { readDxf } from '../../dxf/read/readDxf.ts'
 import { writeDxf } from '../../dxf/write/writeDxf.ts'
-import { addBlock, addEntity, addTextStyle, newDocument } from '../../model/document.ts'
+import { addBlock, addEntity, addLayer, addTextStyle, newDocument } from '../../model/document.ts'
 import { makeCircle, makeInsert, makeLine, makeMText, makeText } from '../../model/entities.ts'
 import type { Document, Entity, InsertEntity, MLeaderEntity } from '../../model/types.ts'
 import { makeMLeader } from '../../objects/mleader.ts'
@@ -93,6 +93,31 @@ test('what is drawn in the styles of a reference keeps them through an undo and 
   const compared = buildCompareDoc(doc, doc, compareDocs(doc, doc))
   expect(matchContent(compared)).toBe(false)
   expect(writeDxf(compared)).toContain('SITE|NOTES')
+})
+
+test('what is hidden of a reference stays so', () => {
+  const plan = newDocument()
+  addLayer(plan, { name: 'UPPER' })
+  addLayer(plan, { name: 'SIGNS', visible: false })
+  addBlock(plan, 'DOOR', p(0, 0), [
+    makeLine(p(0, 0), p(1, 0)),
+    makeCircle(p(0, 0), 1, { layer: 'UPPER' }),
+  ])
+  addEntity(plan, makeCircle(p(0, 0), 5, { layer: 'UPPER' }))
+  addEntity(plan, makeInsert('DOOR', p(0, 0)))
+  addEntity(plan, makeInsert('DOOR', p(9, 0), { layer: 'SIGNS' }))
+  const doc = newDocument()
+  addBlock(doc, 'PLAN').xref = { path: 'plan.dxf', status: 'pending' }
+  loadXref(doc, 'PLAN', plan)
+  addEntity(doc, makeInsert('PLAN', p(0, 0)))
+  const drawn = () => {
+    const { blocks } = buildCompareDoc(doc, doc, compareDocs(doc, doc))
+    return Array.from(blocks.values(), ({ entities }) => entities.map(({ type }) => type).join())
+  }
+  // Of the door on the layer that is off, the circle lies on another one.
+  expect(drawn()).toEqual(['CIRCLE,INSERT,INSERT', 'CIRCLE', 'LINE,CIRCLE'])
+  for (const layer of doc.layers.values()) if (/UPPER/.test(layer.name)) layer.frozen = true
+  expect(drawn()).toEqual(['INSERT', 'LINE'])
 })
 
 test('a view hides and colours layers, and another one brings them back', () => {
