@@ -63,11 +63,12 @@ export function syncAttribs(
   const definitions = attdefsOf(block).filter(hasAttribute)
   const held = heldBy(source.attribs ?? [], definitions, former)
   const [before, after] = [former ?? block, block].map((one) => insertMatrix(insert, one))
-  const fresh = newAttributes(insert, block).map((attribute, i) => {
+  const fresh = newAttributes(insert, block).flatMap((attribute, i) => {
     const definition = definitions[i]
     const old = held.get(definition)
-    if (!old) return attribute
     const edited = former?.attributes.get(definition)
+    // One that it lacked before doesn't come with an edit of others.
+    if (!old) return edited && hasAttribute(edited.was) ? [] : attribute
     if (!edited || TURN.some((field) => edited.changes.has(field))) {
       return { ...attribute, text: textFor(attribute.type, old) }
     }
@@ -75,6 +76,13 @@ export function syncAttribs(
     const moved = transformEntity(old, translation(to.x - from.x, to.y - from.y)) as AttributeText
     return withChanges(moved, attribute, edited)
   })
+  if (former) {
+    const [from, to] = [before, after].map((matrix) => apply(matrix, former.base))
+    for (const attribute of undefinedOf(source.attribs ?? [], held, former)) {
+      const moved = transformEntity(attribute, translation(to.x - from.x, to.y - from.y))
+      fresh.push(moved as AttributeText)
+    }
+  }
   const current = insert.attribs ?? []
   const agrees = (attribute: AttributeText, i: number) => sameAttribute(attribute, current[i])
   if (fresh.length === current.length && fresh.every(agrees)) return null
@@ -105,6 +113,16 @@ function heldBy(
   const left = attributes.filter((attribute) => !taken.has(attribute))
   const others = definitions.filter((definition) => !held.has(definition))
   return new Map([...held, ...pairedByTag(left, others)])
+}
+
+/** Attributes that had no definition before the edit either, as title blocks of other programs have for long texts. */
+function undefinedOf(
+  attributes: readonly AttributeText[],
+  held: HeldAttributes,
+  { definitions }: FormerBlock,
+): AttributeText[] {
+  const defined = new Set([...held.values(), ...pairedByTag(attributes, definitions).values()])
+  return attributes.filter((attribute) => !defined.has(attribute))
 }
 
 /** A tag can occur twice: the second definition has the second attribute. */

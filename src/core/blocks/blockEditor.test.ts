@@ -123,6 +123,22 @@ describe('a working copy', () => {
     expect(attributes()![0]).toMatchObject({ rot: 45, p: { x: 97, y: 0 }, height: 1, color: 256 })
   })
 
+  it('leaves references the texts that no definition has, and those out that they lack', () => {
+    const { doc, door, session } = editing()
+    addEntity(doc, makeAttdef({ x: 0, y: 5 }, 1, 'DATE'), door.entities)
+    const [insert] = doc.entities as InsertEntity[]
+    const [number] = insert.attribs!
+    const line = { ...number, text: 'ATTIC', attrib: { tag: 'TITLE_2', flags: 0 } }
+    insert.attribs = [number, line]
+    const edit = openBlockEdit(doc, 'DOOR', session)
+    setBlockBase(edit, { x: 3, y: 0 })
+    saveBlockEdit(session, edit)
+    expect((doc.entities[0] as InsertEntity).attribs).toMatchObject([
+      { attrib: { tag: 'NO' }, p: { x: 97 } },
+      { text: 'ATTIC', attrib: { tag: 'TITLE_2' }, p: { x: 97 } },
+    ])
+  })
+
   it('leaves each of two attributes of one tag its own text when the other one goes', () => {
     const { doc, session, edit } = editing()
     edit.session.transact('Draw', (tx) => tx.add(makeAttdef({ x: 0, y: 5 }, 1, 'NO')))
