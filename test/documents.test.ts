@@ -340,6 +340,10 @@ test('a file opened by two names has one tab, and what another program wrote to 
   await open(quillmere, 'plan.dxf')
   const told = () => page.$eval('#toast', (toast) => toast.textContent)
   await expect.poll(told).toMatch('Another program has changed plan.dxf since')
+  // Whoever changed nothing doesn't mean to bring back the old state.
+  await press(page, 'Control', 'S')
+  await expect.poll(told).toMatch('Nothing here needed saving.')
+  expect(await readFile(join(folder, 'plan.dxf'), 'utf8')).toBe(foreign)
   for (let saves = 0; saves < 2; saves++) {
     await drawLine(page)
     await press(page, 'Control', 'S')

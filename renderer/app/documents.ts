@@ -18,10 +18,11 @@ import { objectsRead } from './opening/conversion.ts'
 import { tellFailure, tellLimitations } from './opening/outcome.ts'
 import { prepareDrawing } from './opening/prepareDrawing.ts'
 import type { LoadedDrawing, OpenError, PreparedView } from './opening/reading.ts'
-import { hasChanges, showPlace } from './place.ts'
+import { showPlace } from './place.ts'
 import { Queue } from './queue.ts'
 import { savedViewBox } from './savedView.ts'
 import { richerOriginal } from './saving/autosave.ts'
+import { tellOutdated } from './saving/outdated.ts'
 import { fileVersionOf } from './saving/writing.ts'
 import { findTabByPath, isBlankTab } from './tabs.ts'
 import { unitsHint } from './unitsDialog.ts'
@@ -41,18 +42,6 @@ export interface InstallOptions {
   prepared?: PreparedView | null
   firstView?: boolean
   recovery?: Recovery
-}
-
-/** Whoever opens a drawing again may want to see what a colleague has done to it. */
-async function tellOutdated(tab: DocState): Promise<void> {
-  const { path, name, read } = tab.file
-  const now = await fileVersionOf(api, path, read)
-  if (!read || !now || now.version === read.version) return
-  const first = hasChanges(tab) ? 'save yours under another name, then ' : ''
-  toast(
-    `Another program has changed ${name} since it was opened or saved here. To see that, ${first}close it and open it again.`,
-    10000,
-  )
 }
 
 export class Documents {
@@ -105,6 +94,7 @@ export class Documents {
     // The dialog may have been about saving and closing it.
     if (!this.tabs.includes(tab)) return this.show(file, recovery)
     if (tab !== this.active) this.switchTo(tab)
+    // Whoever opens a drawing again may want to see what a colleague has done to it.
     await tellOutdated(tab)
     return tab
   }

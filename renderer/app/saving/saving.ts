@@ -10,9 +10,11 @@ import type { App } from '../app.ts'
 import { type DocState, type FileRecord, homePath } from '../docState.ts'
 import { baseName, copyName, lastPart, savePathIn } from '../fileNames.ts'
 import { noteSavedSpace } from '../layoutTabs.ts'
+import { hasChanges } from '../place.ts'
 import { findTabByPath } from '../tabs.ts'
 import { DWG_SAVE_DISABLED_TEXT, DXF2DWG_NEEDED_TEXT, ODA_NEEDED_TEXT } from './dwgSave.ts'
 import { lostReferences } from './lostReferences.ts'
+import { tellOutdated } from './outdated.ts'
 import { savedToast, untoldReport, verificationMessage } from './savedTexts.ts'
 import {
   chooseDwgVersion,
@@ -40,6 +42,10 @@ export async function guardedSave(
   // First, since what becomes a step now may belong to a block editor that has to be settled.
   if (tab === app.active) app.handOver('save')
   if (!(await app.maySettle(tab, 'save'))) return false
+  // Such a save would only bring back the old state over what a colleague has done. One that is under way changes the
+  // file itself.
+  const hasNothingNew = save === saveTab && !tab.saving && !hasChanges(tab)
+  if (hasNothingNew && (await tellOutdated(tab, 'Nothing here needed saving. '))) return true
   if (tab.saving) {
     toast('Still saving…', 2000)
     return false
