@@ -175,8 +175,13 @@ test('a picked window is plotted at a scale with a loaded pen table; what is ref
   await page.select('#dlg [name=styleTable]', 'load')
   await dialog('The plot style table sets the colours.')
   const scale = '#dlg[open] ::-p-aria([name="Scale (paper : drawing) 1 :"])'
-  // A typed scale ends the fitting.
+  const shown = page.locator(scale).map((field) => (field as HTMLInputElement).value)
+  // A typed scale ends the fitting. What is fitted to the paper has no scale to read.
   await page.locator(scale).fill('3')
+  for (const text of ['', '3']) {
+    await page.locator('#dlg[open] ::-p-aria([name="Fit to paper"])').click()
+    expect(await shown.wait()).toBe(text)
+  }
   await page.locator(scale).fill('0')
   await button('Save')
   await dialog('Invalid scale')
@@ -193,13 +198,13 @@ test('a picked window is plotted at a scale with a loaded pen table; what is ref
   })
   await hand.type('pdf')
   await dialog('Window: not picked yet')
-  expect(await page.$eval('#dlg', (form) => form.querySelectorAll('select')[2].value)).toBe(
-    'extents',
-  )
+  const area = () => page.$eval('#dlg', (form) => form.querySelectorAll('select')[2].value)
+  expect(await area()).toBe('extents')
   await button('Cancel')
   await page.evaluate((tab) => app.switchTo(app.tabs[tab]), first)
   await hand.type('pdf')
   await dialog('Window: (-5, -5) to (25, 15)')
+  expect(await area()).toBe('window')
   await button('Cancel')
 
   // As a new start finds it: all but the window is remembered.

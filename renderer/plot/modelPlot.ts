@@ -41,13 +41,17 @@ type Choice = 'plot' | 'pick' | null
 
 /** The part last picked on each drawing: on another one, the same corners show something else, or nothing. */
 const windows = new WeakMap<DocState, Box>()
+/** The drawings of which that part was plotted last, or picked since. */
+const plottedByWindow = new WeakSet<DocState>()
 
 export async function plotDialog(app: App, mode: PlotMode): Promise<void> {
   const tab = app.active
   const place = tab.places.shown
   if (place.layout) return plotLayoutDialog(app, mode)
   const record = await plotSettings()
-  if (record.what === 'window' && !windows.has(tab)) record.what = 'extents'
+  // The record is that of all drawings, and each has a window of its own.
+  if (plottedByWindow.has(tab)) record.what = 'window'
+  else if (record.what === 'window') record.what = 'extents'
   await loadedStyleTables()
   // Whoever went on to another drawing while picking a window isn't stopped there.
   while (app.active.places.shown === place) {
@@ -68,6 +72,8 @@ export async function plotDialog(app: App, mode: PlotMode): Promise<void> {
     } else if (choice === 'pick' || (record.what === 'window' && !windows.has(tab))) {
       await pickWindow(app, tab, record)
     } else {
+      if (record.what === 'window') plottedByWindow.add(tab)
+      else plottedByWindow.delete(tab)
       storePlotSettings(record)
       return plotModel(app, tab, record, mode, look)
     }
@@ -87,6 +93,7 @@ async function pickWindow(app: App, tab: DocState, record: PlotSettings): Promis
   const picked = await pickBox(app, prompts, true)
   if (!picked) return
   windows.set(tab, picked)
+  plottedByWindow.add(tab)
   record.what = 'window'
 }
 
@@ -145,6 +152,14 @@ function modelForm(app: App, record: PlotSettings) {
     if (numberIn(scale) > 0) fit.box.checked = false
   })
   const shownScale = scale.value
+  let typed = shownScale
+  // A number beside a ticked "Fit to paper" would be taken for the scale that is printed.
+  const showScale = () => {
+    typed = scale.value || typed
+    scale.value = fit.box.checked ? '' : typed
+  }
+  fit.box.addEventListener('change', showScale)
+  showScale()
   const centre = checkBox('Centre the plot', record.centre)
   const pair = monoRows(record, isCompare)
   const table = styleTableField(isCompare ? '' : record.styleTable, { mono: pair })

@@ -11,6 +11,8 @@ const box = (width: number, height: number) => ({ minx: 0, miny: 0, maxx: width,
 const TOO_LARGE =
   'Drawing too large for one PDF page at the requested scale; scaled down to 1:1.976'
 const OUTSIDE = 'Drawing does not fit inside the page margins at the requested scale'
+const DOT =
+  'At this scale the drawing is only 0.38 mm large on paper. Perhaps it has the wrong unit: click the unit at the bottom right.'
 
 test.each<[string, number, number, ModelPageOptions, number[], string[]]>([
   ['a page of its own size', 100, 100, {}, [340.16, 340.16, 2.835], []],
@@ -24,6 +26,14 @@ test.each<[string, number, number, ModelPageOptions, number[], string[]]>([
     { pageSize: 'A4', scale: 1 },
     [841.89, 595.28, 2.835],
     [OUTSIDE],
+  ],
+  [
+    'a dot of a plan in metres that says millimetres',
+    19,
+    8,
+    { pageSize: 'A4', scale: 0.02 },
+    [841.89, 595.28, 0.057],
+    [DOT],
   ],
   [
     'paper smaller than the margins',

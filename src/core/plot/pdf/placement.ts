@@ -78,6 +78,9 @@ export function plotScale(n: number, mmPerUnit = 1): number {
   return mmPerUnit / n
 }
 
+/** What is smaller at its scale is no plot that anybody wants: a plan drawn in metres that says millimetres. */
+const LEAST_PLOT_MM = 5
+
 /** The page for a part of model space. */
 export function plotLayout(region: Box, options: ModelPageOptions = {}): PagePlacement {
   const { pageSize = 'fit', orientation = 'auto', margin = 10, centre = true } = options
@@ -110,6 +113,12 @@ export function plotLayout(region: Box, options: ModelPageOptions = {}): PagePla
     if (scale !== null && !fits(w * k, h * k, pw - 2 * m, ph - 2 * m)) {
       warnings.push('Drawing does not fit inside the page margins at the requested scale')
     }
+  }
+  const size = (Math.max(w, h) * k) / PT_PER_MM
+  if (scale !== null && size < LEAST_PLOT_MM) {
+    warnings.push(
+      `At this scale the drawing is only ${fourDigits(size)} mm large on paper. Perhaps it has the wrong unit: click the unit at the bottom right.`,
+    )
   }
   const left = centre ? (pw - w * k) / 2 : m
   const bottom = centre ? (ph - h * k) / 2 : m
