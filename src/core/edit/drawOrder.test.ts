@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { newDocument } from '../model/document.ts'
 import { makeHatch, makeLine, makeText } from '../model/entities.ts'
 import { Session } from '../model/session.ts'
+import type { Entity } from '../model/types.ts'
 import { type DrawOrderMode, drawOrder, hatchToBack, textToFront } from './drawOrder.ts'
 import { addEntities } from './editCommands.ts'
 
@@ -47,4 +48,12 @@ test('texts come forward, hatches go back', () => {
   expect(hatchToBack(session)).toBe(1)
   expect(order()).toBe('413625')
   expect(textToFront(session)).toBe(0)
+})
+
+test('hatches stay on a scanned plan that lies below all', () => {
+  const session = new Session(newDocument())
+  const scan = { ...makeLine(origin, origin), type: 'IMAGE' } as unknown as Entity
+  addEntities(session, [scan, makeLine(origin, origin), makeHatch([])])
+  expect(hatchToBack(session)).toBe(1)
+  expect(session.doc.entities.map(({ type }) => type)).toEqual(['IMAGE', 'HATCH', 'LINE'])
 })

@@ -83,12 +83,17 @@ export function textToFront(s: Session): number {
   )
 }
 
+/** A picture that all else was drawn on, such as a scanned plan, stays below: it would hide them. */
 export function hatchToBack(s: Session): number {
+  const { entities } = s.doc
+  const drawn = entities.findIndex(({ type }) => type !== 'IMAGE' && type !== 'HATCH')
+  const ground = entities.slice(0, drawn < 0 ? undefined : drawn)
+  const pictures = ground.filter(({ type }) => type === 'IMAGE').map(({ id }) => id)
   return drawOrder(
     s,
     idsOf(s, (type) => type === 'HATCH'),
-    'back',
-    [],
+    pictures.length ? 'above' : 'back',
+    pictures,
     'Hatch to Back',
   )
 }
