@@ -2,6 +2,7 @@
 import { attdefsOf } from '../blocks/attributes.ts'
 import { blockNamed } from '../dimension/blockNames.ts'
 import { parseDxfSteps, readDxfSteps } from '../dxf/read/readDxf.ts'
+import { unwritable } from '../dxf/write/unwritable.ts'
 import { boxOrNull } from '../geometry/bounds.ts'
 import { unionBox } from '../geometry/matrix.ts'
 import { cloneEntity, newDocument } from '../model/document.ts'
@@ -35,8 +36,23 @@ function symbolBase(doc: Document, entities: readonly Entity[]): Point {
   return { x: minx + (maxx - minx) / 2, y: miny + (maxy - miny) / 2 }
 }
 
+/**
+ * Without objects that no save can write, such as solids: a drawing that took them would be told to lose them. What
+ * they show is taken as lines.
+ */
+function writable(doc: Document): Document {
+  const kept = (entities: readonly Entity[]) =>
+    entities.flatMap((e) => (e.type === 'PROXY' && unwritable(e, doc) !== null ? e.parts : e))
+  const blocks = Array.from(doc.blocks, ([name, block]): [string, Block] => [
+    name,
+    { ...block, entities: kept(block.entities) },
+  ])
+  return { ...doc, entities: kept(doc.entities), blocks: new Map(blocks) }
+}
+
 /** The symbols of a drawing: what its model space shows, or each block of a library that has none. */
-export function symbolsFromDoc(doc: Document, file = 'Symbol.dxf'): LibrarySymbol[] {
+export function symbolsFromDoc(drawing: Document, file = 'Symbol.dxf'): LibrarySymbol[] {
+  const doc = writable(drawing)
   const units = doc.units || 0
   const entities = doc.entities.filter(({ type }) => type !== 'VIEWPORT')
   if (entities.length > MAX_SYMBOL_ENTITIES) throw refusal('more than 20000 objects')

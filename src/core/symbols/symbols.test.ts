@@ -182,6 +182,22 @@ test('a symbol is known again in a saved drawing, whatever the save changed abou
   expect(placed()).toMatchObject({ block: 'Socket (2)', isRenamed: true })
 })
 
+test('a symbol leaves out solids, which would be lost with the next save, and keeps what other objects show', () => {
+  const proxy = (name: string, ...parts: Entity[]): Entity => ({
+    ...entityHead('PROXY'),
+    name,
+    parts,
+  })
+  const solid = proxy('3DSOLID')
+  const shown = proxy('AECC_PIPE', makeLine(at(0), at(9)))
+  const [symbol] = symbolsFromDoc(
+    drawing({ PART: [solid, shown] }, solid, makeInsert('PART', at(0))),
+  )
+  expect(symbol.entities.map(({ type }) => type)).toEqual(['INSERT'])
+  expect(symbol.blocks.get('PART')?.entities).toMatchObject([{ type: 'LINE' }])
+  expect(symbolsFromDoc(drawing({}, solid))).toEqual([])
+})
+
 test('a symbol brings its layers and linetypes, and leaves those of the drawing alone', () => {
   const file = drawing(
     {},
