@@ -205,6 +205,31 @@ test('files elsewhere are read once the user agrees, and what is missing is told
   await answer('OK')
 })
 
+test('a picture pasted after its drawing was closed is named, as it does not show yet', async () => {
+  const { page } = shared()
+  const plan = drawing()
+  addPicture(plan, 'logo.bmp', 20)
+  await save('old/logo.bmp', green())
+  await open(await save('old/plan.dxf', plan))
+  await expect.poll(() => page.evaluate(() => app.file.name)).toBe('plan.dxf')
+  const said = () => page.$eval('#toast', (e) => e.textContent)
+  await page.keyboard.type('all\ncopyclip\n')
+  await expect.poll(said).toMatch('copied')
+  await page.evaluate(async () => {
+    await app.closeTab()
+    app.newDrawing()
+  })
+  await page.keyboard.type('pasteorig\n')
+  await expect.poll(said).toMatch('Pictures not loaded: logo.bmp.')
+  // A line that is pasted next has nothing to do with that.
+  await page.keyboard.type('line\n0,0\n5,5\n\n')
+  await page.evaluate(() => app.vp.setSelection([app.doc.entities.at(-1)!.id]))
+  await page.keyboard.type('copyclip\n')
+  await expect.poll(said).toMatch('1 object(s) copied')
+  await page.keyboard.type('pasteorig\n')
+  await expect.poll(said).toBe('1 object(s) pasted')
+})
+
 test('a large picture among many small ones stays whole; files that many references share are read once', async () => {
   const { page } = shared()
   const repeated = (path: string, count: number) => {

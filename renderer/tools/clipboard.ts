@@ -32,7 +32,7 @@ import type {
 } from '../../src/core/model/types.ts'
 import { snapToGrid } from '../../src/core/scene/draw/draftingGrid.ts'
 import { refusalTracker } from '../../src/core/xref/loading.ts'
-import { relativePath } from '../../src/core/xref/paths.ts'
+import { lastName, relativePath } from '../../src/core/xref/paths.ts'
 import type { Command } from '../app/commands/registry.ts'
 import { homePath } from '../app/docState.ts'
 import type { AppHost } from '../app/host.ts'
@@ -279,7 +279,7 @@ async function place(
 function* placeSteps(app: AppHost, fragment: Document, options: PasteOptions): Steps<void> {
   const pasted = yield* pasteFragmentSteps(app.session, fragment, options)
   app.vp.selectWithinReach(pasted.entities.map(({ id }) => id))
-  void showPictures(app, pasted.entities)
+  const pictures = showPictures(app, pasted.entities)
   // New references of a drawing that has a folder are being loaded.
   const references = homePath(app.active) ? [] : pasted.references
   const notes = pasteNotes({ ...pasted, references }, fragment.units, options.units ?? 0)
@@ -294,24 +294,31 @@ function* placeSteps(app: AppHost, fragment: Document, options: PasteOptions): S
   if (pasted.leftOut.size) {
     losses.unshift(`Not pasted: ${keptOutTexts(pasted.leftOut).join(', ')} (can't be moved).`)
   }
+  const said = notes.length ? `${done} - ${notes.join('; ')}` : done
+  const text = losses.length ? `${said}. ${losses.join(' ')}` : said
+  void pictures.then((missing) => {
+    const names = firstOf([...new Set(missing.map(lastName))])
+    const unseen = `Pictures not loaded: ${names}. If their files are still there, they show once the drawing is saved and opened again.`
+    if (!missing.length || !isNews(unseen, fileDoc)) return
+    app.toast(`${losses.length ? text : `${text}.`} ${unseen}`, 9000)
+    app.log(unseen)
+  })
   if (!notes.length && !losses.length) {
     app.toast(done, 1500)
     return
   }
-  const said = notes.length ? `${done} - ${notes.join('; ')}` : done
-  const text = losses.length ? `${said}. ${losses.join(' ')}` : said
   app.toast(text, 4000)
   app.log(text)
 }
 
-/** Shows the pictures that are new in the drawing, in pasted blocks too. */
-async function showPictures(app: AppHost, pasted: readonly Entity[]): Promise<void> {
+/** Shows the pictures that are new in the drawing, in pasted blocks too, and answers the paths of those it can't. */
+async function showPictures(app: AppHost, pasted: readonly Entity[]): Promise<string[]> {
   const { fileDoc: doc } = app
   const home = homePath(app.active)
   const paths = new Set(imagePaths(doc).keys())
   for (const e of pasted) if (e.type === 'IMAGE' && e.path) paths.add(e.path)
   const missing = [...paths].filter((path) => !doc.images?.has(path))
-  if (!missing.length) return
+  if (!missing.length) return []
   // A drawing that is open may show them already, from a folder that this one can't read from.
   const shown = new Map<string, LoadedImage>()
   for (const { doc: open } of app.tabs) {
@@ -322,7 +329,7 @@ async function showPictures(app: AppHost, pasted: readonly Entity[]): Promise<vo
     }
   }
   const found = missing.filter((path) => shown.has(path))
-  if (!home && !found.length) return
+  if (!home && !found.length) return missing
   doc.images ??= new Map()
   for (const path of found) doc.images.set(path, shown.get(path)!)
   if (home && found.length < missing.length) {
@@ -331,6 +338,7 @@ async function showPictures(app: AppHost, pasted: readonly Entity[]): Promise<vo
     await loadDrawingImages(reader, doc, home, { retry: true })
   }
   if (app.fileDoc === doc) app.vp.refreshStructure()
+  return missing.filter((path) => (doc.images?.get(path)?.status ?? 'notfound') === 'notfound')
 }
 
 function pasteNotes(

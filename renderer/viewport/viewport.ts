@@ -571,9 +571,12 @@ export class Viewport {
   }
 
   /** What is under a position in the window. */
-  pickAt({ clientX, clientY }: Pick<MouseEvent, 'clientX' | 'clientY'>): Entity | null {
+  pickAt(
+    { clientX, clientY }: Pick<MouseEvent, 'clientX' | 'clientY'>,
+    options: PickOptions = {},
+  ): Entity | null {
     const { left, top } = this.canvas.getBoundingClientRect()
-    return this.pick(this.toWorld(clientX - left, clientY - top))
+    return this.pick(this.toWorld(clientX - left, clientY - top), options)
   }
 
   /**

@@ -7,9 +7,11 @@ import { symbolName } from '../../../src/core/model/names.ts'
 import type { AttributeText, Entity, InsertEntity, Point } from '../../../src/core/model/types.ts'
 import type { AppHost } from '../../app/host.ts'
 import { counted } from '../../dialogs/counted.ts'
-import type { ToolEvent } from '../../viewport/types.ts'
+import { TO_READ, type ToolEvent } from '../../viewport/types.ts'
 import { PickTool } from '../tool.ts'
 import { attribValuesDialog } from './attributeDialog.ts'
+
+const LOCKED = 'This block is on a locked layer. Unlock that to change its texts.'
 
 type WithAttributes = InsertEntity & { attribs: AttributeText[] }
 
@@ -43,8 +45,13 @@ async function editAttributes(h: AppHost, insert: Entity): Promise<boolean> {
 /** Takes a double click on a block with attributes. */
 export function openAttributes(h: AppHost, event: MouseEvent): boolean {
   const insert = h.vp.pickAt(event)
-  if (!hasAttributes(insert)) return false
-  void editAttributes(h, insert)
+  if (hasAttributes(insert)) {
+    void editAttributes(h, insert)
+    return true
+  }
+  // Who double-clicks a locked title block doesn't mean the window under it.
+  if (insert || !hasAttributes(h.vp.pickAt(event, TO_READ))) return false
+  h.toast(LOCKED)
   return true
 }
 
@@ -61,8 +68,10 @@ export class AttEditTool extends PickTool {
   }
 
   override click(p: Point, ev?: ToolEvent): void {
-    const insert = this.vp.pick(ev?.raw ?? p)
+    const at = ev?.raw ?? p
+    const insert = this.vp.pick(at)
     if (hasAttributes(insert)) this.edit(insert)
+    else if (hasAttributes(this.vp.pick(at, TO_READ))) this.h.toast(LOCKED)
     else this.h.toast('EATTEDIT: select a block that has attributes.')
   }
 

@@ -179,6 +179,8 @@ export class BlockTool extends ModifyTool {
     const unlisted = handling === 'Retain' ? [] : unlistedMarkups(objects)
     const defined = `Block "${block.name}" defined (${objects.length} objects)`
     h.toast([defined, ...unlisted].join('; '), unlisted.length ? 6000 : 2000)
+    // The objects were seen, and now go where the current layer goes.
+    if (handling === 'Convert to block') this.added([insert])
     this.done()
   }
 }
