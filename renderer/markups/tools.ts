@@ -14,8 +14,8 @@ import { tellIfHidden } from './visibility.ts'
 const NO_SIZE = 1e-12
 const PEN = '#e02020'
 
-/** The proposed height of the comment beside a shape of this size: a sentence must find room on the sheet, too. */
-const heightBeside = (size: number) => Number((size / 12).toPrecision(2))
+/** A note is as high as this part of the view. */
+const NOTES_IN_VIEW = 70
 
 abstract class MarkupTool extends Tool {
   /** The centre or the first corner. */
@@ -41,6 +41,16 @@ abstract class MarkupTool extends Tool {
     this.a = null
     this.vp.lastPoint = null
     return a
+  }
+
+  /**
+   * The proposed height of the comment beside a shape of this size: a sentence must find room on the sheet,
+   * too, and beside a small thing in a whole plan it must be readable.
+   */
+  protected heightBeside(size: number): number {
+    const { layout, mspace, view } = this.vp
+    const readable = layout && !mspace ? 0 : view.height / view.zoom / NOTES_IN_VIEW
+    return Number(Math.max(size / 12, readable).toPrecision(2))
   }
 
   protected async finish<Kind extends MarkupKind>(
@@ -139,7 +149,7 @@ class MarkupCircleTool extends MarkupTool {
 
   private radius(r: number): boolean {
     if (!this.a || !(r > NO_SIZE && r < Infinity)) return false
-    void this.finish('circle', { c: this.a, r }, heightBeside(2 * r))
+    void this.finish('circle', { c: this.a, r }, this.heightBeside(2 * r))
     return true
   }
 
@@ -177,7 +187,7 @@ class MarkupRectTool extends MarkupTool {
     const width = Math.abs(p.x - a.x)
     const height = Math.abs(p.y - a.y)
     if (!(width > NO_SIZE && height > NO_SIZE)) return
-    void this.finish('rect', { p1: a, p2: p }, heightBeside(Math.max(width, height)))
+    void this.finish('rect', { p1: a, p2: p }, this.heightBeside(Math.max(width, height)))
   }
 
   override draw(ctx: CanvasRenderingContext2D): void {
@@ -195,7 +205,7 @@ class MarkupNoteTool extends MarkupTool {
   }
 
   override click(p: Point): void {
-    if (!this.busy) void this.finish('text', { p }, newTextHeight(this.h, 70))
+    if (!this.busy) void this.finish('text', { p }, newTextHeight(this.h, NOTES_IN_VIEW))
   }
 }
 
