@@ -74,6 +74,22 @@ test('what is erased before all of it was copied can still be pasted, with its l
   expect(await hand.page.evaluate(() => app.doc.layers.has('Walls'))).toBe(true)
 })
 
+test('Enter erases neither what was copied nor what was pasted, though ERASE came before', async () => {
+  await hand.draw(() => [entities.makeLine({ x: 0, y: 0 }, { x: 10, y: 0 })])
+  await hand.type('e')
+  await hand.press('Escape')
+  await hand.click([5, 0])
+  await keys('Control', 'c')
+  await hand.copied()
+  await hand.press('Enter')
+  expect(await hand.prompt()).toBe('ERASE  select objects (0 selected, Enter = done)')
+  await hand.press('Escape')
+  await hand.page.evaluate(() => app.commands.run('pasteorig'))
+  await expect.poll(() => hand.objects()).toHaveLength(2)
+  await hand.press('Enter')
+  await expect.poll(() => hand.objects()).toHaveLength(3)
+})
+
 test('Ctrl+A in a dialog or panel selects no text that Ctrl+C then takes for objects', async () => {
   await hand.draw(() => [entities.makeLine({ x: 0, y: 0 }, { x: 10, y: 0 })])
   const selectedText = () => hand.page.evaluate(() => String(getSelection()))

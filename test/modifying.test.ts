@@ -186,6 +186,22 @@ test('COPY measures every copy from the same base point', async () => {
   expect(await hand.prompt()).toBe('COPY  select objects (0 selected, Enter = done)')
   await hand.undo()
   expect(await hand.objects()).toHaveLength(3)
+  // What was chosen before the copies comes back after them.
+  await hand.undo()
+  expect(await hand.prompt()).toBe('COPY  select objects (1 selected, Enter = done)')
+  await hand.press('Escape')
+})
+
+test('what was selected first goes on from a command begun by mistake, but not from one that used it', async () => {
+  await hand.draw(line)
+  await hand.click([5, 0])
+  await hand.type('m', 'co')
+  expect(await hand.prompt()).toBe('COPY  base point')
+  await hand.type('0,0', '0,5', 'e')
+  expect(await hand.prompt()).toBe('ERASE  select objects (0 selected, Enter = done)')
+  await hand.click([5, 0])
+  await hand.type('m')
+  expect(await hand.prompt()).toBe('MOVE  select objects (0 selected, Enter = done)')
   await hand.press('Escape')
 })
 

@@ -359,9 +359,9 @@ export class App implements AppHost {
     if (LOOKING_AROUND.has(id) && !isIdle(this)) this.setAside()
     else {
       const { tool, takenBack } = this
-      const hasChosen = takenBack.run.choices.length > 0
+      const { isMeant } = takenBack
       this.endTool()
-      passOn(this.vp, tool, this.tools[id], hasChosen)
+      passOn(this.vp, tool, this.tools[id], isMeant)
     }
     // What was begun for the tool before would stick to the first answer to this one.
     takeLine(element('cmd'))

@@ -32,14 +32,16 @@ export class TakenBack {
     this.selected = vp.selection
     const isChoosing = tool?.choosesObjects === true
     if (!(isChoosing || run.choices.length) || isSameSet(selected, vp.selection)) return
-    if (isChoosing && !vp.selection.size) {
-      // Escape leads back to here, and undo then means what the command has done.
-      run.choices = []
-      return
-    }
-    if (isChoosing) run.choices.push(selected)
+    if (isChoosing) run.choices.push({ selected, chosenAt: run.chosenAt })
     else run.choices = []
-    run.chosenAt = session.topStep
+    // Where Escape has led back to choosing, undo first means what the command has done.
+    if (vp.selection.size) run.chosenAt = session.topStep
+  }
+
+  /** Whether the command under way was given objects, or has done something: it wasn't begun by mistake. */
+  get isMeant(): boolean {
+    const { choices, chosenAt } = this.run
+    return choices.length > 0 || this.app.session.topStep > chosenAt
   }
 
   /** False when the drawing is to be undone instead. */
@@ -76,8 +78,9 @@ export class TakenBack {
       return
     }
     const chosen = vp.selection
-    vp.selectWithinReach(before)
+    vp.selectWithinReach(before.selected)
     this.run.choices = earlier
+    this.run.chosenAt = before.chosenAt
     this.taken(() => vp.selectWithinReach(chosen))
   }
 
@@ -120,8 +123,8 @@ export class TakenBack {
 function newRun(topStep = 0) {
   return {
     taken: [] as Taken[],
-    /** What was selected before each choice of the objects that the command asks for. */
-    choices: [] as ReadonlySet<number>[],
+    /** How it was before each choice of the objects that the command asks for. */
+    choices: [] as { selected: ReadonlySet<number>; chosenAt: number }[],
     /** The undo step on top at the last choice, or when the command began. */
     chosenAt: topStep,
   }

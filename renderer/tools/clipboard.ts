@@ -44,6 +44,7 @@ import { shownUnits } from '../app/units.ts'
 import { api } from '../bridge.ts'
 import { toast } from '../dialogs/kit.ts'
 import { unlistedMarkups } from '../markups/visibility.ts'
+import { markUsed } from '../viewport/staysSelected.ts'
 import { isNews } from './news.ts'
 import { pickPoint } from './pickPoint.ts'
 
@@ -162,6 +163,7 @@ function heldBackByLocks(vp: AppHost['vp'], copied: ReadonlySet<number>): number
 }
 
 async function copy(app: AppHost, ids: readonly number[], base: Point | null): Promise<void> {
+  markUsed(app.vp)
   const { doc, fileDoc: source } = app
   const units = shownUnits(app)
   const drawing = homePath(app.active)

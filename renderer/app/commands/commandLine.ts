@@ -34,14 +34,14 @@ export function submit(app: AppHost, text: string): void {
 }
 
 /** These choose objects for the next command, which may be the one before once more. */
-const CHOOSES = /^(selectall|qselect|selectsimilar)$/
+const CHOOSES = /^(select|selectall|selectsimilar|qselect)$/
 
 function run(app: AppHost, name: string): boolean {
-  const { commands, tools } = app
+  const { commands } = app
   const command = commands.withName(name)
   if (command && !commands.isRefused(name)) {
-    const { id } = command
-    if (isIdle(app) && !Object.hasOwn(tools, id) && !CHOOSES.test(id)) app.lastTool = id
+    // Keys and menus save, undo or zoom in between, and Enter then goes on with the tool.
+    if (isIdle(app) && !CHOOSES.test(command.id)) app.lastTool = command.id
     commands.run(command)
   }
   return command !== undefined
