@@ -265,7 +265,7 @@ test('a command interrupted for a point goes on without taking the selection for
   await keys('Control', 'v')
   await expect.poll(() => hand.prompt()).toMatch(/^PASTECLIP/)
   await hand.page.evaluate(() => app.newDrawing())
-  expect(await hand.page.evaluate(() => [app.toolId, app.lastTool])).toEqual(['select', 'erase'])
+  expect(await hand.page.evaluate(() => [app.toolId, app.lastCommand])).toEqual(['select', 'erase'])
   await hand.page.evaluate(() => {
     app.commands.run('pasteorig')
     app.newDrawing()

@@ -131,7 +131,7 @@ test.skipIf(!hasPrograms('Xvfb', 'openbox', 'xdotool'))(
       while (await isOpen()) await hand('key', 'Escape')
       await page.evaluate(() => {
         app.resumeTool('select')
-        app.lastTool = 'point'
+        app.lastCommand = 'point'
         app.log('Now typing')
         used = []
       })

@@ -99,7 +99,7 @@ export class App implements AppHost {
   readonly statusItems = new Set<() => void>()
   readonly history = new CommandHistory()
   readonly viewHistory = new ViewHistory()
-  lastTool = 'line'
+  lastCommand = 'line'
   pendingEnter: AppHost['pendingEnter'] = null
   toolId: string | null = null
   allowDwgSave = false
@@ -368,7 +368,7 @@ export class App implements AppHost {
     if (id !== 'select') {
       // Only the Select tool lets stand what the tool before has left, such as measured lengths.
       if (!this.takeUp) this.vp.preview = null
-      this.lastTool = id
+      this.lastCommand = id
     }
     this.toolId = id
     this.startTool()
@@ -378,13 +378,13 @@ export class App implements AppHost {
   }
 
   private setAside(): void {
-    const { toolId, lastTool, vp, takenBack } = this
+    const { toolId, lastCommand, vp, takenBack } = this
     const { preview, lastPoint } = vp
     const { run } = takenBack
     vp.gridMarker = null
     this.takeUp = () => {
       this.toolId = toolId
-      this.lastTool = lastTool
+      this.lastCommand = lastCommand
       vp.tool = this.tool
       vp.preview = preview
       vp.lastPoint = lastPoint

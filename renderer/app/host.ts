@@ -32,8 +32,8 @@ export interface AppHost {
   readonly tools: Record<string, ToolContract>
   readonly toolId: string | null
   readonly tool: ToolContract | null
-  /** What an empty command line repeats: the last tool, or the id of another command begun since. */
-  lastTool: string
+  /** The id of what an empty command line repeats: a tool, or another command. */
+  lastCommand: string
   readonly defaults: ObjectDefaults
 
   readonly tabs: readonly DocState[]

@@ -76,10 +76,10 @@ class ComparePickTool extends Tool {
 
   start(job: Job): void {
     this.job = job
-    const { lastTool } = this.h
+    const { lastCommand } = this.h
     this.h.setTool(PICK)
     // Enter is to repeat what was used before.
-    this.h.lastTool = lastTool
+    this.h.lastCommand = lastCommand
   }
 
   override get prompt(): string {

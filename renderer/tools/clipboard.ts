@@ -68,7 +68,7 @@ export function clipboardCommands(app: AppHost): readonly Command[] {
   const copy = (base: boolean) => () => copyClip(app, { base })
   const paste = (mode: PasteMode) => () => {
     // What was pasted stays selected: Enter pastes again, and does nothing else to it.
-    if (app.toolId === 'select') app.lastTool = `paste${mode}`
+    if (app.toolId === 'select') app.lastCommand = `paste${mode}`
     return pasteClip(app, mode)
   }
   return [

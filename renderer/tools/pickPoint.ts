@@ -68,7 +68,7 @@ function ask(
 ): void {
   if (app.toolId === PICK) app.tool?.cancel?.()
   const tool = app.toolId ?? 'select'
-  const { lastTool, vp } = app
+  const { lastCommand, vp } = app
   const points: Point[] = []
   let isOver = false
 
@@ -76,7 +76,7 @@ function ask(
     if (isOver) return
     isOver = true
     app.resumeTool(tool)
-    app.lastTool = lastTool
+    app.lastCommand = lastCommand
     if (isAnswered) picked(points)
     else ended?.()
   }
@@ -107,13 +107,13 @@ function ask(
       }
       // Another drawing or space came to the front: the question was about the one before.
       app.setTool('select')
-      app.lastTool = lastTool
+      app.lastCommand = lastCommand
     },
     deactivate() {
       vp.lastPoint = null
       if (isOver) return
       isOver = true
-      app.lastTool = lastTool
+      app.lastCommand = lastCommand
       ended?.()
     },
     cancel: () => end(false),
@@ -132,5 +132,5 @@ function ask(
   }
   app.tools[PICK] = pick
   app.setTool(PICK)
-  app.lastTool = lastTool
+  app.lastCommand = lastCommand
 }

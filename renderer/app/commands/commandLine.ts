@@ -41,7 +41,7 @@ function run(app: AppHost, name: string): boolean {
   const command = commands.withName(name)
   if (command && !commands.isRefused(name)) {
     // Keys and menus save, undo or zoom in between, and Enter then goes on with the tool.
-    if (isIdle(app) && !CHOOSES.test(command.id)) app.lastTool = command.id
+    if (isIdle(app) && !CHOOSES.test(command.id)) app.lastCommand = command.id
     commands.run(command)
   }
   return command !== undefined
@@ -49,11 +49,11 @@ function run(app: AppHost, name: string): boolean {
 
 /** The command before the last one would do something else to what is selected: erase it, for instance. */
 function repeatLast(app: AppHost): void {
-  const { lastTool, tools, commands, vp } = app
-  if (Object.hasOwn(tools, lastTool)) {
-    passToRepeated(vp, tools[lastTool])
-    app.setTool(lastTool)
-  } else commands.run(lastTool)
+  const { lastCommand, tools, commands, vp } = app
+  if (Object.hasOwn(tools, lastCommand)) {
+    passToRepeated(vp, tools[lastCommand])
+    app.setTool(lastCommand)
+  } else commands.run(lastCommand)
 }
 
 /** Gives the tool a typed point, unless it isn't one or nobody waits for one. */
