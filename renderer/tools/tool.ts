@@ -81,8 +81,8 @@ export class Tool {
     return true
   }
 
-  /** Asks for the far corner of a rectangle, or the like, which ortho and polar would flatten into a line. */
-  get seeksCorner(): boolean {
+  /** The next point counts where it is clicked: ortho and polar would flatten a rectangle into a line. */
+  get ignoresOrtho(): boolean {
     return false
   }
 

@@ -61,7 +61,7 @@ class BreakTool extends OneObjectTool {
   }
 
   /** Beside a sloped line or a circle, ortho would cut elsewhere than it is clicked. */
-  override get seeksCorner(): boolean {
+  override get ignoresOrtho(): boolean {
     return this.entity !== null
   }
 
