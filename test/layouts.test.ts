@@ -341,6 +341,12 @@ test('what lies beside the window that is worked in does not show, and is not ch
     ['POINT', 1],
     ['nothing', 0],
   ])
+  // The circle of the plan runs around the window.
+  await page.evaluate(() => {
+    app.selectAll()
+    app.deleteSelection()
+  })
+  expect(await hand.objects()).toEqual(['CIRCLE 1000,1000 r400', 'POINT'])
 })
 
 test('the hint on an empty sheet goes when a window is made there, or with the sheet', async () => {

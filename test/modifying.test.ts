@@ -54,9 +54,15 @@ test('what is locked while a command waits for its points stays as it is', async
   )
   await hand.type('@20,5')
   expect(await hand.objects()).toEqual(['LINE 20,5 30,5', 'CIRCLE 5,5 r2'])
-  await hand.type('m')
-  await hand.click([5, 7])
-  expect(await hand.toast()).toBe('What is there lies on a locked layer.')
+  for (const command of ['m', 'tr']) {
+    await hand.type(command)
+    await hand.click([5, 7])
+    expect(await hand.toast()).toBe('What is there lies on a locked layer.')
+    await hand.page.evaluate(() => app.toast('', 1))
+    await hand.click([30, 20])
+    expect(await hand.toast()).toBe('')
+    await hand.press('Escape')
+  }
 })
 
 test('undo takes back what was chosen for a command, and nothing drawn before', async () => {

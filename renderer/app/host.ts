@@ -178,7 +178,7 @@ export type ToolContract = Pick<Tool, 'prompt' | 'withSelected'> & Partial<ToolO
 type ToolOperations = Pick<
   Tool,
   | 'tracks'
-  | 'seeksCorner'
+  | 'ignoresOrtho'
   | 'choosesObjects'
   | 'chooseAgain'
   | 'followsDialog'

@@ -112,8 +112,8 @@ export function modal<Value = true>(
     if (!dialog.open) {
       dialog.showModal()
       raiseToast()
-      ignoreSecondClick(dialog)
     }
+    ignoreSecondClick(dialog)
     const first = dialog.querySelector<HTMLElement>(':is(input, textarea, select):enabled')
     // Left to the browser, the focus would go to the help button.
     const button = row.find(({ className }) => className === 'primary') ?? row[0]

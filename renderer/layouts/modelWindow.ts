@@ -14,6 +14,7 @@ import {
   modelViewThrough,
   paperToModel,
   viewportFromModelView,
+  viewportHolds,
   viewportScale,
 } from '../../src/core/layouts/viewports.ts'
 import type { ChangeInfo, Session } from '../../src/core/model/session.ts'
@@ -88,6 +89,11 @@ export class ModelWindow implements ModelSpace {
         y: c.y + (side * height) / 2,
       })
     return boxBetween(corner(-1), corner(1))
+  }
+
+  holds(p: Point): boolean {
+    const { sheetWindow, sheet } = this
+    return viewportHolds(sheetWindow, viewportToPaper(sheetWindow, p), sheet.entities)
   }
 
   /** Takes over the view of the canvas. */

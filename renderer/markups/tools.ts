@@ -173,7 +173,7 @@ class MarkupRectTool extends MarkupTool {
     return `MARKUP RECTANGLE  ${this.a ? 'opposite corner' : 'first corner'}`
   }
 
-  override get seeksCorner(): boolean {
+  override get ignoresOrtho(): boolean {
     return this.a !== null
   }
 

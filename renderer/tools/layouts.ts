@@ -26,7 +26,7 @@ class MviewTool extends Tool {
     return this.a ? 'MVIEW  opposite corner' : 'MVIEW  first corner of the viewport'
   }
 
-  override get seeksCorner(): boolean {
+  override get ignoresOrtho(): boolean {
     return this.a !== null
   }
 

@@ -18,6 +18,9 @@ import { Tool, type ToolKey } from './tool.ts'
 /** So many points of a polyline take as long to change as a line. */
 const POINTS_PER_LINE = 3
 
+/** Who chooses something for a command would wonder why it takes nothing. */
+const LOCKED = 'What is there lies on a locked layer.'
+
 /** The ids of what a click means, or a box dragged from `start`. */
 export function idsAt(
   vp: Viewport,
@@ -83,11 +86,18 @@ export class Selector {
     return true
   }
 
-  /** Who chooses objects for a command would wonder why it takes none. */
   private tellLocked(start: Point, ev: ToolEvent): void {
-    const found = idsAt(this.vp, start, ev, { ...this.picking, ...TO_READ })
-    if (found.length && !ev.shiftKey) toast('What is there lies on a locked layer.')
+    if (!ev.shiftKey && idsAt(this.vp, start, ev, { ...this.picking, ...TO_READ }).length) {
+      toast(LOCKED)
+    }
   }
+}
+
+/** The line that a command is to change. */
+export function pickToChange(vp: Viewport, p: Point): Entity | null {
+  const entity = vp.pickLine(p)
+  if (!entity && vp.pickLine(p, TO_READ)) toast(LOCKED)
+  return entity
 }
 
 /** For commands that need lines. */

@@ -94,7 +94,7 @@ function ask(
     },
     withSelected: 'leaves',
     tracks,
-    get seeksCorner() {
+    get ignoresOrtho() {
       return points.length > 0
     },
     followsDialog: true,

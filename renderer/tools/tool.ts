@@ -10,7 +10,7 @@ import { boxesTouch } from '../../src/core/geometry/boxes.ts'
 import { tessellate } from '../../src/core/geometry/tessellate.ts'
 import { vpFrozen } from '../../src/core/layouts/frozenLayers.ts'
 import type { HeadOptions } from '../../src/core/model/entities.ts'
-import type { DisplayView, Entity, Point } from '../../src/core/model/types.ts'
+import type { Box, DisplayView, Entity, Point } from '../../src/core/model/types.ts'
 import type { AppHost } from '../app/host.ts'
 import type { ToolEvent } from '../viewport/types.ts'
 import type { Viewport } from '../viewport/viewport.ts'
@@ -42,7 +42,7 @@ export function addedToLayer(host: AppHost, placed: readonly Entity[] = []): voi
   } else if (window && vpFrozen(window, layer)) host.toast(frozenHere(layer))
   else if (placed.length && !placed.some((entity) => vp.sees(entity))) {
     host.toast("What was placed won't show: all of it is on hidden layers.")
-  } else if (isBesideWindow(vp, vp.doc.entities.at(-1))) {
+  } else if (vp.mspace && isNewestBeside(vp, vp.mspace.frame)) {
     host.toast(
       "This lies in the model, beside the window, and won't show here. To draw on the sheet, undo, and type PSPACE first.",
     )
@@ -50,9 +50,10 @@ export function addedToLayer(host: AppHost, placed: readonly Entity[] = []): voi
 }
 
 /** Whoever forgot to leave the window means the sheet. */
-function isBesideWindow({ mspace, index }: Viewport, newest?: Entity): boolean {
-  const box = mspace && newest ? index.bboxOf(newest) : null
-  return box !== null && mspace !== null && !boxesTouch(box, mspace.frame)
+function isNewestBeside({ doc, index }: Viewport, frame: Box): boolean {
+  const newest = doc.entities.at(-1)
+  const box = newest ? index.bboxOf(newest) : null
+  return box !== null && !boxesTouch(box, frame)
 }
 
 export class Tool {
@@ -81,8 +82,13 @@ export class Tool {
     return true
   }
 
-  /** Asks for the far corner of a rectangle, or the like, which ortho and polar would flatten into a line. */
-  get seeksCorner(): boolean {
+  /** The next point counts where it is clicked: ortho and polar would flatten a rectangle into a line. */
+  get ignoresOrtho(): boolean {
+    return false
+  }
+
+  /** One click places an object: the second of a double click would put another on the same spot. */
+  get placesByOneClick(): boolean {
     return false
   }
 
@@ -133,7 +139,7 @@ export class Tool {
   move?(p: Point, ev: ToolEvent): void
 
   up(p: Point, ev: ToolEvent): void {
-    if (ev.dragged) return
+    if (ev.dragged || (ev.isSecond && this.placesByOneClick)) return
     this.vp.givenPoint = p
     this.click(p, ev)
   }

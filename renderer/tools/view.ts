@@ -52,9 +52,9 @@ class ZoomTool extends PickTool {
     return 'ZOOM  [All/Extents/Window/Previous/Object] or scale (nX) <Window>'
   }
 
-  /** The first one, too: in the midst of a command it would be drawn to the last point of that. */
-  override get seeksCorner(): boolean {
-    return this.mode !== 'object'
+  /** In the midst of a command, even the first corner would be drawn to the last point of that. */
+  override get ignoresOrtho(): boolean {
+    return true
   }
 
   override cancel(): void {

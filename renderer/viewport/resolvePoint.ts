@@ -28,9 +28,14 @@ export interface Resolved {
 
 const POLAR_TOLERANCE = 5
 
+/** Where the lines begin that ortho and polar keep the pointer to. */
+export function keptFrom({ tool, lastPoint }: Viewport): Point | null {
+  return tool?.ignoresOrtho ? null : lastPoint
+}
+
 export function resolvePoint(vp: Viewport, sx: number, sy: number, snap: boolean): Resolved {
   const { settings } = vp
-  const lastPoint = vp.tool?.seeksCorner ? null : vp.lastPoint
+  const lastPoint = keptFrom(vp)
   const raw = vp.toWorld(sx, sy)
   vp.dropLostTracking()
   const marker = snap && vp.index ? snapAt(vp, raw, lastPoint) : null

@@ -3,12 +3,11 @@
  * view, the selection, the cursor, the drafting switches. It tells everybody else by events.
  */
 import {
-  around,
   boxBetween,
-  boxesTouch,
   boxInside,
   givesScale,
   longerSide,
+  overlap,
 } from '../../src/core/geometry/boxes.ts'
 import { apply, rotation } from '../../src/core/geometry/matrix.ts'
 import { withClipPartners } from '../../src/core/layouts/viewports.ts'
@@ -130,16 +129,8 @@ export interface ModelSpace {
   hides(entity: Entity): boolean
   /** The part of the model that lies within its frame: beside it the sheet is seen, and nothing can be chosen. */
   readonly frame: Box
-}
-
-function common(a: Box, b: Box): Box | null {
-  if (!boxesTouch(a, b)) return null
-  return {
-    minx: Math.max(a.minx, b.minx),
-    miny: Math.max(a.miny, b.miny),
-    maxx: Math.min(a.maxx, b.maxx),
-    maxy: Math.min(a.maxy, b.maxy),
-  }
+  /** Whether the point lies in that part, and in what a boundary leaves of it. */
+  holds(p: Point): boolean
 }
 
 export class Viewport {
@@ -540,9 +531,11 @@ export class Viewport {
     return this.layout ? withClipPartners(this.doc.entities, ids) : new Set(ids)
   }
 
-  /** What commands may select by themselves: what isn't hidden or on a locked layer. */
+  /** What commands may select by themselves: what isn't hidden, beside the window, or on a locked layer. */
   selectable(): Entity[] {
-    return this.doc.entities.filter((entity) => this.isSelectable(entity))
+    if (!this.mspace) return this.doc.entities.filter((entity) => this.isSelectable(entity))
+    const { minx, miny, maxx, maxy } = this.mspace.frame
+    return entitiesLeft(this.entities, this.box({ x: minx, y: miny }, { x: maxx, y: maxy }, true))
   }
 
   isSelectable(entity: Entity): boolean {
@@ -559,10 +552,8 @@ export class Viewport {
   }
 
   pick(p: Point, options: PickOptions = {}): Entity | null {
-    if (!this.shownIndex) return null
-    const tolerance = PICK_PX / this.view.zoom
-    if (this.mspace && !boxesTouch(around(p, tolerance), this.mspace.frame)) return null
-    return pickEntity(this.index, p, tolerance, { skipLocked: true, ...options })
+    if (!this.shownIndex || this.mspace?.holds(p) === false) return null
+    return pickEntity(this.index, p, PICK_PX / this.view.zoom, { skipLocked: true, ...options })
   }
 
   /** For work that needs lines. */
@@ -586,7 +577,7 @@ export class Viewport {
   box(a: Point, b: Point, crossing: boolean, given: PickOptions = {}): number[] {
     const options = { skipLocked: true, ...given }
     const { rot, ...drawn } = this.window(a, b)
-    const box = this.mspace ? common(drawn, this.mspace.frame) : drawn
+    const box = this.mspace ? overlap(drawn, this.mspace.frame) : drawn
     if (!box) return []
     const found = rot
       ? selectInTurnedBox(this.index, box, rot, crossing, options)

@@ -8,6 +8,7 @@ import { parseCoordinate, type TypedCoordinate } from '../../../src/core/geometr
 import type { Point } from '../../../src/core/model/types.ts'
 import { orthoPoint } from '../../../src/core/pick/tracking.ts'
 import { toast } from '../../dialogs/kit.ts'
+import { keptFrom } from '../../viewport/resolvePoint.ts'
 import { passToRepeated } from '../../viewport/staysSelected.ts'
 import type { AppHost } from '../host.ts'
 import { shownUnits } from '../units.ts'
@@ -106,9 +107,9 @@ function typedCoordinate(app: AppHost, entry: string): TypedCoordinate | null {
 }
 
 /** Where a bare distance goes. A snap may lie beside the line that ortho keeps it to. */
-function wayTo({ lastPoint, cursor, settings, tool }: AppHost['vp']): Point {
-  const isKept = settings.ortho && !tool?.seeksCorner
-  return lastPoint && isKept ? orthoPoint(lastPoint, cursor) : cursor
+function wayTo(vp: AppHost['vp']): Point {
+  const from = vp.settings.ortho ? keptFrom(vp) : null
+  return from ? orthoPoint(from, vp.cursor) : vp.cursor
 }
 
 const isFinitePoint = ({ x, y }: Partial<Point>) => Number.isFinite(x) && Number.isFinite(y)

@@ -44,7 +44,7 @@ export class XclipTool extends ModifyTool {
     }
   }
 
-  override get seeksCorner(): boolean {
+  override get ignoresOrtho(): boolean {
     return this.step === 'rect' && this.pts.length > 0
   }
 

@@ -22,6 +22,10 @@ const isApart = (a: Point, b: Point) => Math.hypot(b.x - a.x, b.y - a.y) > SAME_
 abstract class InfiniteTool extends RunTool {
   protected abstract readonly type: 'XLINE' | 'RAY'
 
+  override get placesByOneClick(): boolean {
+    return true
+  }
+
   /** Adds nothing without a line. */
   protected place(line: StraightLine | null): void {
     const entity = line && makeXline(this.type, line.p, line.dir, this.props())

@@ -85,7 +85,7 @@ class EllipseTool extends PointsTool {
   }
 
   /** How far the last point lies from the first axis is all that counts of it. */
-  override get seeksCorner(): boolean {
+  override get ignoresOrtho(): boolean {
     return this.points.length === 2
   }
 

@@ -163,7 +163,7 @@ class RectTool extends PointsTool {
       : 'RECTANGLE  first corner'
   }
 
-  override get seeksCorner(): boolean {
+  override get ignoresOrtho(): boolean {
     return this.points.length > 0
   }
 

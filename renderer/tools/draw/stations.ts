@@ -36,6 +36,10 @@ class PointTool extends Tool {
     return 'POINT  location'
   }
 
+  override get placesByOneClick(): boolean {
+    return true
+  }
+
   override click(p: Point): void {
     this.add(makePoint(p, this.props()))
   }

@@ -54,9 +54,11 @@ class HatchTool extends Tool {
     return 'HATCH  pick an internal point'
   }
 
+  override get placesByOneClick(): boolean {
+    return true
+  }
+
   override click(p: Point, ev?: ToolEvent): void {
-    // A double click would put a second hatch on the first.
-    if (ev?.isSecond) return
     let loops: PolylineLoop[] | null
     try {
       loops = findHatchBoundary(this.h.doc, ev?.raw ?? p, this.vp)

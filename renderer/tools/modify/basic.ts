@@ -28,7 +28,6 @@ import type { Matrix, Point } from '../../../src/core/model/types.ts'
 import type { AppHost } from '../../app/host.ts'
 import { grouped } from '../../dialogs/counted.ts'
 import { num } from '../../dialogs/numberField.ts'
-import type { ToolEvent } from '../../viewport/types.ts'
 import { ghost } from '../ghost.ts'
 import { fmt, turnOf } from '../labels.ts'
 import { ModifyTool } from '../modifyTool.ts'
@@ -118,9 +117,8 @@ class MoveTool extends BasePointTool {
     return `${this.name}  ${this.base ? 'second point (or @dx,dy)' : 'base point'}`
   }
 
-  override click(p: Point, ev?: ToolEvent): void {
-    // A double click would put a copy on the last one, or on the object itself.
-    if (!(this.copy && this.base && ev?.isSecond)) super.click(p)
+  override get placesByOneClick(): boolean {
+    return this.copy && this.base !== null
   }
 
   protected next(base: Point, p: Point): void {

@@ -7,7 +7,7 @@ import { dist, SAME_PLACE } from '../../../src/core/geometry/matrix.ts'
 import { getEntity } from '../../../src/core/model/document.ts'
 import type { Entity, Point } from '../../../src/core/model/types.ts'
 import type { ToolEvent } from '../../viewport/types.ts'
-import { lineSelector, ModifyTool } from '../modifyTool.ts'
+import { lineSelector, ModifyTool, pickToChange } from '../modifyTool.ts'
 import { Tool, type ToolKey } from '../tool.ts'
 import type { ToolFamily } from '../toolFamily.ts'
 import { applyOrRefuse, drawSet, quiet, tellJoined } from './kit.ts'
@@ -27,7 +27,7 @@ abstract class OneObjectTool extends Tool {
       this.pointGiven(entity, p)
       return
     }
-    const picked = this.vp.pickLine(ev?.raw ?? p)
+    const picked = pickToChange(this.vp, ev?.raw ?? p)
     if (!picked) return
     this.id = picked.id
     this.mark(picked)
@@ -61,7 +61,7 @@ class BreakTool extends OneObjectTool {
   }
 
   /** Beside a sloped line or a circle, ortho would cut elsewhere than it is clicked. */
-  override get seeksCorner(): boolean {
+  override get ignoresOrtho(): boolean {
     return this.entity !== null
   }
 

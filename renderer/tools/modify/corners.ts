@@ -14,6 +14,7 @@ import type { AppHost } from '../../app/host.ts'
 import { num } from '../../dialogs/numberField.ts'
 import type { ToolEvent } from '../../viewport/types.ts'
 import { fmt } from '../labels.ts'
+import { pickToChange } from '../modifyTool.ts'
 import { PickTool, type ToolKey } from '../tool.ts'
 import type { ToolFamily } from '../toolFamily.ts'
 import { lengthOf } from '../typedNumbers.ts'
@@ -171,7 +172,7 @@ abstract class CornerTool extends PickTool {
 
   override click(p: Point, ev?: ToolEvent): void {
     const pick = ev?.raw ?? p
-    const entity = this.question ? null : this.vp.pickLine(pick)
+    const entity = this.question ? null : pickToChange(this.vp, pick)
     if (!entity) return
     const first = this.firstEntity()
     if (this.isPolyline) this.cutPolyline(entity)

@@ -13,6 +13,7 @@ import { markupData } from '../../../src/core/markups/metadata.ts'
 import type { Box, Entity, Point } from '../../../src/core/model/types.ts'
 import { TO_READ, type ToolEvent } from '../../viewport/types.ts'
 import { fmt } from '../labels.ts'
+import { pickToChange } from '../modifyTool.ts'
 import { PickTool, previewStroke, type ToolKey } from '../tool.ts'
 import { lengthOf, pointHint } from '../typedNumbers.ts'
 
@@ -134,7 +135,7 @@ abstract class EdgeTool extends PickTool {
 
   override click(p: Point, ev?: ToolEvent): void {
     const at = ev?.raw ?? p
-    const entity = this.vp.pickLine(at)
+    const entity = pickToChange(this.vp, at)
     const [refused] = entity ? this.cut(entity, at).failed : []
     if (!refused) return
     const words = wordsOf(refused)

@@ -6,6 +6,7 @@ import type { Entity, Point } from '../../../src/core/model/types.ts'
 import { num } from '../../dialogs/numberField.ts'
 import type { ToolEvent } from '../../viewport/types.ts'
 import { fmt } from '../labels.ts'
+import { pickToChange } from '../modifyTool.ts'
 import { PickTool, type ToolKey } from '../tool.ts'
 import { lengthOf } from '../typedNumbers.ts'
 import { applyOrRefuse, drawSet, quiet } from './kit.ts'
@@ -122,7 +123,7 @@ export class LengthenTool extends PickTool {
       return
     }
     const pick = ev?.raw ?? p
-    const entity = this.vp.pickLine(pick)
+    const entity = pickToChange(this.vp, pick)
     if (!entity) return
     if (!this.isReady) this.h.toast(measured(entity), 4000)
     else if (this.mode === 'dynamic') {

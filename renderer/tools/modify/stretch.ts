@@ -101,9 +101,12 @@ export class StretchTool extends Tool {
 
   private catch(a: Point, b: Point): void {
     const { vp } = this
-    const ids = vp.box(a, b, true)
-    const free = new Set(ids)
-    const locked = vp.box(a, b, true, TO_READ).filter((id) => !free.has(id))
+    const ids: number[] = []
+    const locked: number[] = []
+    for (const entity of stillThere(vp, vp.box(a, b, true, TO_READ))) {
+      const among = vp.isSelectable(entity) ? ids : locked
+      among.push(entity.id)
+    }
     this.startOver()
     if (!ids.length) {
       this.h.toast(

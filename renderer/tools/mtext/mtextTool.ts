@@ -13,7 +13,7 @@ class MTextTool extends Tool {
     return this.first ? 'MTEXT  opposite corner' : 'MTEXT  first corner'
   }
 
-  override get seeksCorner(): boolean {
+  override get ignoresOrtho(): boolean {
     return this.first !== null
   }
 

@@ -13,6 +13,17 @@ export function boxesTouch(a: Box, b: Box): boolean {
   return a.minx <= b.maxx && a.maxx >= b.minx && a.miny <= b.maxy && a.maxy >= b.miny
 }
 
+/** What two boxes have in common; null where they lie apart. */
+export function overlap(a: Box, b: Box): Box | null {
+  if (!boxesTouch(a, b)) return null
+  return {
+    minx: Math.max(a.minx, b.minx),
+    miny: Math.max(a.miny, b.miny),
+    maxx: Math.min(a.maxx, b.maxx),
+    maxy: Math.min(a.maxy, b.maxy),
+  }
+}
+
 /** Whether `a` lies within `b`. */
 export function boxInside(a: Box, b: Box): boolean {
   return a.minx >= b.minx && a.maxx <= b.maxx && a.miny >= b.miny && a.maxy <= b.maxy

@@ -435,13 +435,19 @@ export function viewportAt(entities: readonly Entity[], p: Point): ViewportEntit
     if (sheetWindow.type !== 'VIEWPORT' || isPaperViewport(sheetWindow) || sheetWindow.on === false)
       continue
     if (!(sheetWindow.width > 0 && sheetWindow.height > 0)) continue
-    if (
-      Math.abs(p.x - sheetWindow.c.x) > sheetWindow.width / 2 ||
-      Math.abs(p.y - sheetWindow.c.y) > sheetWindow.height / 2
-    )
-      continue
-    const ring = viewportClipRing(sheetWindow, entities)
-    if (!ring || insidePoly(p.x, p.y, ring)) return sheetWindow
+    if (viewportHolds(sheetWindow, p, entities)) return sheetWindow
   }
   return null
+}
+
+/** Whether the paper point lies in the frame of the VIEWPORT and, where it has one, in its clip boundary. */
+export function viewportHolds(
+  sheetWindow: ViewportEntity,
+  p: Point,
+  entities: readonly Entity[],
+): boolean {
+  const { c, width, height } = sheetWindow
+  if (Math.abs(p.x - c.x) > width / 2 || Math.abs(p.y - c.y) > height / 2) return false
+  const ring = viewportClipRing(sheetWindow, entities)
+  return !ring || insidePoly(p.x, p.y, ring)
 }
