@@ -18,7 +18,6 @@ import {
   makeRect,
   makeSolid,
   makeText,
-  makeXline,
 } from '../model/entities.ts'
 import { Session } from '../model/session.ts'
 import type { Document, Entity, Matrix, Point, SplineEntity } from '../model/types.ts'
@@ -446,11 +445,7 @@ test('blocks of two blocks each, forty deep, with nothing inside, end soon', () 
 
 test('what a millimetre is in a building is much in a small part', () => {
   const plate = (radius: number) =>
-    drawing(
-      makeXline('XLINE', at(0, 20), at(1, 0))!,
-      makeRect(at(0, 0), at(60, 40)),
-      makeCircle(at(20, 20), radius),
-    )
+    drawing(makePoint(at(1e99, 0)), makeRect(at(0, 0), at(60, 40)), makeCircle(at(20, 20), radius))
   expect(
     compareDocs(plate(1), plate(1.9), { tol: usualTolerance(plate(1.9), 4) }).changed,
   ).toHaveLength(1)

@@ -83,7 +83,7 @@ export function usualTolerance(doc: Document, units: number): number {
   let box: Box | null = null
   for (const e of doc.entities) {
     const own = boxOrNull(e, doc, walker)
-    // Endless lines say nothing of the size.
+    // A damaged object can lie anywhere.
     if (own && isSomewhere(own)) box = unionBox(box, own)
     if (box && longerSide(box) * UNSEEN >= millimetre) return millimetre
   }
