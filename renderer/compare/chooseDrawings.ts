@@ -82,7 +82,7 @@ export async function chooseDrawings(app: App): Promise<ComparePick | null> {
 class LengthField {
   readonly input: HTMLInputElement
   private isTyped = false
-  readonly usual: (units: number) => number
+  private readonly usual: (units: number) => number
 
   constructor(id: string, usual: (units: number) => number) {
     this.usual = usual
@@ -92,8 +92,11 @@ class LengthField {
     this.input = numberField({ id, oninput }, ABOVE_0)
   }
 
-  follow(units: number): void {
-    if (!this.isTyped) this.input.value = String(Number(this.usual(units).toPrecision(6)))
+  /** Returns the usual length, also where another one was typed. */
+  follow(units: number): number {
+    const usual = this.usual(units)
+    if (!this.isTyped) this.input.value = String(Number(usual.toPrecision(6)))
+    return usual
   }
 
   valueFor(units: number): number {
@@ -180,8 +183,8 @@ class CompareForm {
     const { b } = this
     const units = b?.doc.units ?? 0
     const label = UNIT_LABELS[units]
-    this.tolerance.follow(units)
-    const millimetres = Number((this.tolerance.usual(units) * mmPerUnit(units)).toPrecision(3))
+    const tolerance = this.tolerance.follow(units)
+    const millimetres = Number((tolerance * mmPerUnit(units)).toPrecision(3))
     this.hint.textContent = `drawing units (${millimetres} mm${label ? `; units: ${label}` : ''})`
     this.gap.follow(units)
     const chosen = new Set(this.ignoredLayers)

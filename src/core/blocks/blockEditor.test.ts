@@ -129,13 +129,13 @@ describe('a working copy', () => {
     const [insert] = doc.entities as InsertEntity[]
     const [number] = insert.attribs!
     const line = { ...number, text: 'ATTIC', attrib: { tag: 'TITLE_2', flags: 0 } }
-    insert.attribs = [number, line]
+    insert.attribs = [line, number]
     const edit = openBlockEdit(doc, 'DOOR', session)
     setBlockBase(edit, { x: 3, y: 0 })
     saveBlockEdit(session, edit)
     expect((doc.entities[0] as InsertEntity).attribs).toMatchObject([
-      { attrib: { tag: 'NO' }, p: { x: 97 } },
       { text: 'ATTIC', attrib: { tag: 'TITLE_2' }, p: { x: 97 } },
+      { attrib: { tag: 'NO' }, p: { x: 97 } },
     ])
   })
 

@@ -12,9 +12,10 @@ import { Session } from '../model/session.ts'
 import type { Block, Document, Entity, Point } from '../model/types.ts'
 import { blockShownBy } from '../objects/entityNames.ts'
 import { attdefsOf, hasAttribute, isAttributeDefinition } from './attributes.ts'
-import { attSyncTx, type FormerBlock, formerAttribute } from './attSync.ts'
 import { insertableBlocks } from './blocks.ts'
+import { type FormerBlock, followEdit, formerAttribute } from './followEdit.ts'
 import { reachesBlock, selfReference } from './nesting.ts'
+import { changeInserts } from './placedAttributes.ts'
 
 export interface BlockEditState {
   name: string
@@ -159,7 +160,9 @@ export function saveBlockEdit(s: Session, edit: BlockEdit): { synced: number } {
   const placesAttributes = attributeSignature(old) !== attributeSignature(block)
   const synced = s.transact(`BEDIT ${name}`, (tx) => {
     tx.block(name, block)
-    return placesAttributes ? attSyncTx(tx, s, name, formerBlock(edit, block)) : 0
+    if (!placesAttributes) return 0
+    const former = formerBlock(edit, block)
+    return changeInserts(tx, s, name, (insert) => followEdit(insert, block, former))
   })
   edit.block = block
   // An undo may bring this state back, whatever the block shows when the editor is left.

@@ -445,7 +445,7 @@ test('blocks of two blocks each, forty deep, with nothing inside, end soon', () 
 
 test('what a millimetre is in a building is much in a small part', () => {
   const plate = (radius: number) =>
-    drawing(makeRect(at(0, 0), at(60, 40)), makeCircle(at(20, 20), radius))
+    drawing(makePoint(at(1e99, 0)), makeRect(at(0, 0), at(60, 40)), makeCircle(at(20, 20), radius))
   expect(
     compareDocs(plate(1), plate(1.9), { tol: usualTolerance(plate(1.9), 4) }).changed,
   ).toHaveLength(1)

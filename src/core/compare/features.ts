@@ -4,7 +4,7 @@
  */
 import { BlockWalker } from '../geometry/blockWalker.ts'
 import { boxOrNull } from '../geometry/bounds.ts'
-import { finiteBox, longerSide } from '../geometry/boxes.ts'
+import { finiteBox, isSomewhere, longerSide } from '../geometry/boxes.ts'
 import { nurbsOf } from '../geometry/curves/nurbs.ts'
 import { patternLines } from '../geometry/hatch/hatchPatterns.ts'
 import { unionBox } from '../geometry/matrix.ts'
@@ -82,7 +82,9 @@ export function usualTolerance(doc: Document, units: number): number {
   const walker = new BlockWalker()
   let box: Box | null = null
   for (const e of doc.entities) {
-    box = unionBox(box, boxOrNull(e, doc, walker))
+    const own = boxOrNull(e, doc, walker)
+    // A damaged object can lie anywhere.
+    if (own && isSomewhere(own)) box = unionBox(box, own)
     if (box && longerSide(box) * UNSEEN >= millimetre) return millimetre
   }
   const unseen = box ? longerSide(box) * UNSEEN : 0

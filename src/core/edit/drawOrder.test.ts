@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { newDocument } from '../model/document.ts'
-import { makeHatch, makeLine, makeText } from '../model/entities.ts'
+import { entityHead, makeHatch, makeLine, makeRect, makeText } from '../model/entities.ts'
 import { Session } from '../model/session.ts'
 import type { Entity } from '../model/types.ts'
 import { type DrawOrderMode, drawOrder, hatchToBack, textToFront } from './drawOrder.ts'
@@ -50,10 +50,22 @@ test('texts come forward, hatches go back', () => {
   expect(textToFront(session)).toBe(0)
 })
 
-test('hatches stay on a scanned plan that lies below all', () => {
+test('hatches stay on the picture that they were drawn on, though not on a logo within them', () => {
+  const picture = (x: number, size: number): Entity => ({
+    ...entityHead('IMAGE'),
+    ...{ p: { x, y: 0 }, u: { x: 1, y: 0 }, v: { x: 0, y: 1 }, size: { x: size, y: size } },
+    ...{ clip: { on: false, type: 1, pts: [] }, flags: 3, brightness: 50, contrast: 50, fade: 0 },
+    ...{ def: null, path: 'plan.png' },
+  })
+  const hatch = (x: number, size: number) =>
+    makeHatch([{ pts: makeRect({ x, y: 0 }, { x: x + size, y: size }).vertices, closed: true }])
+  const frame = makeLine(origin, origin)
+  const [plan, logo] = [picture(0, 100), picture(210, 10)]
+  const [room, field] = [hatch(10, 20), hatch(200, 50)]
+  const wall = makeLine(origin, origin)
   const session = new Session(newDocument())
-  const scan = { ...makeLine(origin, origin), type: 'IMAGE' } as unknown as Entity
-  addEntities(session, [scan, makeLine(origin, origin), makeHatch([])])
-  expect(hatchToBack(session)).toBe(1)
-  expect(session.doc.entities.map(({ type }) => type)).toEqual(['IMAGE', 'HATCH', 'LINE'])
+  addEntities(session, [frame, plan, wall, logo, room, field])
+  expect(hatchToBack(session)).toBe(2)
+  expect(session.doc.entities).toEqual([field, frame, plan, room, wall, logo])
+  expect(hatchToBack(session)).toBe(0)
 })

@@ -1,6 +1,8 @@
 /** What is drawn over what: a space's entity list, from the lowest to the topmost. */
+import { boxOrNull } from '../geometry/bounds.ts'
+import { boxesTouch, boxInside } from '../geometry/boxes.ts'
 import type { Session } from '../model/session.ts'
-import type { Entity, EntityType } from '../model/types.ts'
+import type { Box, Document, Entity, EntityType } from '../model/types.ts'
 
 const TEXT_TYPES: ReadonlySet<EntityType> = new Set([
   'TEXT',
@@ -13,7 +15,7 @@ const TEXT_TYPES: ReadonlySet<EntityType> = new Set([
 /** All the way, or right over the topmost and right under the lowest of some others. */
 export type DrawOrderMode = 'front' | 'back' | 'above' | 'under'
 
-/** The list in its new order; null when it would stay the same. */
+/** The list in its new order; null when nothing moves or what it should go by is missing. */
 function reorderList(
   list: readonly Entity[],
   ids: Iterable<number>,
@@ -27,9 +29,7 @@ function reorderList(
   if (!moving.length) return null
   const rest = list.filter((e) => !isMoving(e))
   const place = placeIn(rest, mode, references)
-  if (place === null) return null
-  const ordered = [...rest.slice(0, place), ...moving, ...rest.slice(place)]
-  return ordered.every((e, i) => e === list[i]) ? null : ordered
+  return place === null ? null : [...rest.slice(0, place), ...moving, ...rest.slice(place)]
 }
 
 function placeIn(
@@ -65,35 +65,46 @@ export function drawOrder(
   const references = new Set(refIds)
   const moving = new Set([...ids].filter((id) => !references.has(id)))
   const ordered = reorderList(s.doc.entities, moving, mode, references)
-  if (!ordered) return 0
-  s.transact(label, (tx) => tx.order(ordered))
-  return moving.size
+  return ordered && setOrder(s, ordered, label) ? moving.size : 0
 }
 
-const idsOf = (s: Session, isWanted: (type: EntityType) => boolean): number[] =>
-  s.doc.entities.filter(({ type }) => isWanted(type)).map(({ id }) => id)
+/** False when that is the order already. */
+function setOrder(s: Session, ordered: readonly Entity[], label: string): boolean {
+  if (ordered.every((e, i) => e === s.doc.entities[i])) return false
+  s.transact(label, (tx) => tx.order(ordered))
+  return true
+}
 
 export function textToFront(s: Session): number {
-  return drawOrder(
-    s,
-    idsOf(s, (type) => TEXT_TYPES.has(type)),
-    'front',
-    [],
-    'Text to Front',
-  )
+  const texts = s.doc.entities.filter(({ type }) => TEXT_TYPES.has(type)).map(({ id }) => id)
+  return drawOrder(s, texts, 'front', [], 'Text to Front')
 }
 
-/** A picture that all else was drawn on, such as a scanned plan, stays below: it would hide them. */
+/** Each hatch goes behind everything but the picture that it was drawn on, such as a scanned plan. */
 export function hatchToBack(s: Session): number {
-  const { entities } = s.doc
-  const drawn = entities.findIndex(({ type }) => type !== 'IMAGE' && type !== 'HATCH')
-  const ground = entities.slice(0, drawn < 0 ? undefined : drawn)
-  const pictures = ground.filter(({ type }) => type === 'IMAGE').map(({ id }) => id)
-  return drawOrder(
-    s,
-    idsOf(s, (type) => type === 'HATCH'),
-    pictures.length ? 'above' : 'back',
-    pictures,
-    'Hatch to Back',
-  )
+  const { doc } = s
+  const pictures: Picture[] = []
+  const places = new Map<Entity, number>()
+  let count = 0
+  for (const [place, e] of doc.entities.entries()) {
+    if (e.type === 'IMAGE') pictures.push({ place, box: boxOrNull(e, doc) })
+    if (e.type === 'HATCH') count++
+    places.set(e, e.type === 'HATCH' ? groundOf(e, pictures, doc) : place)
+  }
+  // What has the same place stays in order: the picture, then the hatches on it.
+  const ordered = doc.entities.toSorted((a, b) => (places.get(a) ?? 0) - (places.get(b) ?? 0))
+  return setOrder(s, ordered, 'Hatch to Back') ? count : 0
+}
+
+interface Picture {
+  place: number
+  box: Box | null
+}
+
+/** The place of the topmost picture under a hatch, or one before all others. A logo within it isn't what it lies on. */
+function groundOf(hatch: Entity, pictures: readonly Picture[], doc: Document): number {
+  const own = pictures.length ? boxOrNull(hatch, doc) : null
+  const isUnder = ({ box }: Picture) =>
+    !own || !box || (boxesTouch(own, box) && !boxInside(box, own))
+  return pictures.findLast(isUnder)?.place ?? -1
 }

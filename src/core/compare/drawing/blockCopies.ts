@@ -1,6 +1,6 @@
 /** The blocks that the objects of a compare drawing need, made to follow the colour and layer of who draws them. */
 import { addBlock, addEntity, copyEntity } from '../../model/document.ts'
-import { freeNames, nameKey } from '../../model/names.ts'
+import { nameKey } from '../../model/names.ts'
 import { ShownContent } from '../../model/shownContent.ts'
 import type { Block, Document, Entity } from '../../model/types.ts'
 import { partsOf } from '../../objects/entityNames.ts'
@@ -9,57 +9,58 @@ const ENTITIES_PER_STEP = 512
 
 export class BlockCopies {
   private readonly target: Document
-  private readonly source: Document
-  /** The keys of the names in the other drawing; empty where those of this one are kept. */
-  private readonly taken: ReadonlySet<string>
-  private readonly freeName: (wanted: string) => string
+  /** What is drawn whole lies on one layer here, so that what others hide of it is left out. */
+  private readonly shown: ReadonlyMap<string, Block>
+  private readonly renamed: (name: string) => string
+  private readonly taken: Set<string>
   private readonly names = new Map<string, string>()
-  /** Blocks by their names here, and whether they belong to a reference. */
-  private readonly waiting: [here: string, block: Block, isReferred: boolean][] = []
-  /** A reference is one object, and drawn whole: the layers that are hidden in it have to be left out here. */
-  private readonly seen: Document
+  private readonly waiting: string[] = []
 
-  constructor(target: Document, source: Document, other: Document | null) {
+  /** Blocks keep their names but for those `taken`, and where a name comes a second time. */
+  constructor(
+    target: Document,
+    source: Document,
+    renamed: (name: string) => string,
+    taken: Iterable<string> = [],
+  ) {
     this.target = target
-    this.source = source
-    this.seen = new ShownContent(source).doc
-    this.taken = new Set(Array.from(other?.blocks.keys() ?? [], nameKey))
-    this.freeName = freeNames([...this.taken, ...source.blocks.keys()])
+    this.shown = new ShownContent(source).doc.blocks
+    this.renamed = renamed
+    this.taken = new Set(Array.from(taken, nameKey))
   }
 
   /** Names the block that an entity draws as it is called here; it is copied with the next steps. */
-  adopt(e: Entity, isReferred = false): void {
-    if ('block' in e) e.block = this.nameOf(e.block, isReferred)
+  adopt(e: Entity): void {
+    if ('block' in e) e.block = this.nameOf(e.block)
     for (const part of partsOf(e)) followHolder(part)
     leaveOutColours(e)
   }
 
-  private nameOf(name: string, isReferred: boolean): string {
+  private nameOf(name: string): string {
     const known = this.names.get(name)
     if (known !== undefined) return known
-    const block = this.source.blocks.get(name)
-    // A block that shows only in part has a name that no file may have.
-    const isTaken = this.taken.has(nameKey(name)) || (isReferred && !block)
-    const here = isTaken ? this.freeName(`${name.replace('\0', '|')}|A`) : name
+    // Where less of a block shows, it is another one of its name.
+    const own = this.shown.get(name)?.name ?? name
+    const here = this.taken.has(nameKey(own)) ? this.renamed(own) : own
+    this.taken.add(nameKey(own))
     this.names.set(name, here)
-    const isInReference = isReferred || !!block?.xref
-    const content = isInReference ? this.seen.blocks.get(name) : block
-    if (content) this.waiting.push([here, content, isInReference])
+    this.waiting.push(name)
     return here
   }
 
   /** Copies what was named, and what that needs in turn. */
   *copySteps(): Generator<number | undefined, void, void> {
     let copied = 0
-    for (let next = this.waiting.pop(); next; next = this.waiting.pop()) {
-      const [here, block, isReferred] = next
-      const copy = addBlock(this.target, here, block.base)
+    for (let name = this.waiting.pop(); name !== undefined; name = this.waiting.pop()) {
+      const block = this.shown.get(name)
+      if (!block) continue
+      const copy = addBlock(this.target, this.nameOf(name), block.base)
       for (const entity of block.entities) {
         const own = copyEntity(entity, 'parent')
         own.id = 0
         own.layer = '0'
         own.color = 0
-        this.adopt(own, isReferred)
+        this.adopt(own)
         addEntity(this.target, own, copy.entities)
         if (++copied % ENTITIES_PER_STEP === 0) yield
       }

@@ -8,6 +8,7 @@ import { docExtentsSteps } from '../../geometry/extents.ts'
 import { unionBox } from '../../geometry/matrix.ts'
 import { transformEntity } from '../../geometry/transform.ts'
 import { addEntity, addTextStyle, BYLAYER, copyEntity, newDocument } from '../../model/document.ts'
+import { freeNames } from '../../model/names.ts'
 import { drain, type Steps } from '../../model/steps.ts'
 import type { Box, Document, Entity } from '../../model/types.ts'
 import { defaultTolerance } from '../features.ts'
@@ -45,7 +46,11 @@ export function* buildCompareSteps(
   if (!doc.textStyles.has('STANDARD')) addTextStyle(doc, { name: 'STANDARD' })
   yield 0
 
-  const blocks = { a: new BlockCopies(doc, a, b), b: new BlockCopies(doc, b, null) }
+  const freeName = freeNames([...a.blocks.keys(), ...b.blocks.keys()])
+  const blocks = {
+    a: new BlockCopies(doc, a, (name) => freeName(`${name}|A`), b.blocks.keys()),
+    b: new BlockCopies(doc, b, (name) => freeName(`${name}|B`)),
+  }
   const drawn = yield* drawnSteps(result)
   for (const [i, [entity, status, side]] of drawn.entries()) {
     if (i % OBJECTS_PER_STEP === 0) yield i / drawn.length
