@@ -89,7 +89,7 @@ export function arrayPolar(entities: readonly Entity[], options: PolarArray): Ar
   return copiesBy(entities, moves)
 }
 
-/** A symbol alone goes by the point that it was placed by: its middle lies elsewhere when it has a handle or a label. */
+/** A symbol alone goes by the point that it was placed by: with a handle or a label, its middle lies elsewhere. */
 function usualBase(entities: readonly Entity[], doc: Document | null = null): Point {
   const [first, ...others] = entities
   if (first?.type === 'INSERT' && !others.length) return first.p
