@@ -10,6 +10,7 @@ import {
   makePoint,
   makePolyline,
   makeRect,
+  makeSpline,
   makeText,
 } from '../../model/entities.ts'
 import { Session } from '../../model/session.ts'
@@ -79,6 +80,12 @@ test.each<[string, Entity, PathArray, string[]]>([
     makeEllipse(p(0, 0), p(5, 0), 0.5),
     { count: 4 },
     ['5,0', '0,2.5 turned 90', '-5,0 turned 180', '0,-2.5 turned -90'],
+  ],
+  [
+    'a spline whose first two control points are one',
+    makeSpline({ ctrl: [p(0, 0), p(0, 0), p(0, 5), p(0, 9)], knots: [0, 0, 0, 0, 1, 1, 1, 1] }),
+    { count: 2 },
+    ['0,0', '0,9'],
   ],
   ['a quarter', makeArc(p(0, 0), 5, 0, 90), { count: 2 }, ['5,0', '0,5 turned 90']],
   [
