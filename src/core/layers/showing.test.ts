@@ -35,9 +35,9 @@ test('isolating leaves only the layers of the objects on, and is taken back but 
 test('isolating a block leaves it to be seen', () => {
   const { doc, session, shown } = drawing()
   const base = { x: 0, y: 0 }
-  const leaf = makePoint(base, { layer: 'Doors' })
+  const leaf = makePoint(base, { layer: 'DOORS' })
   doc.blocks.set('LEAF', { name: 'LEAF', base, entities: [leaf] })
-  doc.blocks.set('DOOR', { name: 'DOOR', base, entities: [makeInsert('leaf', base)] })
+  doc.blocks.set('DOOR', { name: 'DOOR', base, entities: [makeInsert('LEAF', base)] })
   layIsolate(session, [addEntity(doc, makeInsert('DOOR', base, { layer: 'WALLS' })).id])
   expect(shown()).toEqual(['0 off', 'WALLS on', 'DOORS on', 'OLD off frozen'])
 })

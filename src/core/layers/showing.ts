@@ -22,32 +22,32 @@ function layersOf(doc: Document, ids: Iterable<number>): string[] {
   return [...new Set([...found].map((name) => layerNamed(doc, name)))]
 }
 
-/** The keys of the layers that the objects' blocks have something on. */
+/** The layers that the objects show something on through blocks and attributes. */
 function layersWithin(doc: Document, ids: Iterable<number>): Set<string> {
-  const blocks = new Map([...doc.blocks.values()].map((block) => [nameKey(block.name), block]))
   const chosen = new Set(ids)
   const layers = new Set<string>()
-  const reached = new Set<string>()
-  const follow = (e: Entity) => {
-    const name = blockShownBy(e)
-    if (name) reached.add(nameKey(name))
-    if (e.type === 'INSERT') for (const { layer } of e.attribs ?? []) layers.add(nameKey(layer))
+  const blocks = new Set<string>()
+  const lookInto = (e: Entity) => {
+    const block = blockShownBy(e)
+    if (block) blocks.add(block)
+    if (e.type === 'INSERT') for (const { layer } of e.attribs ?? []) layers.add(layer)
   }
-  for (const e of doc.entities) if (chosen.has(e.id)) follow(e)
+  for (const e of doc.entities) if (chosen.has(e.id)) lookInto(e)
   // The set grows while it is gone through.
-  for (const name of reached) {
-    for (const e of blocks.get(name)?.entities ?? []) {
-      // What lies on layer "0" goes by the layer of its INSERT.
-      if (e.layer !== '0') layers.add(nameKey(e.layer))
-      follow(e)
+  for (const name of blocks) {
+    for (const e of doc.blocks.get(name)?.entities ?? []) {
+      layers.add(e.layer)
+      lookInto(e)
     }
   }
+  // What lies on layer "0" there goes by the layer of its INSERT.
+  layers.delete('0')
   return layers
 }
 
 /**
- * Leaves only the layers of the objects on, and those without which their blocks would vanish. Returns which layers were on before, for `layUnisolate`, or
- * null when there are no such objects.
+ * Leaves only the layers of the objects on, and those without which their blocks would vanish. Returns which layers
+ * were on before, for `layUnisolate`, or null when there are no such objects.
  */
 export function layIsolate(s: Session, ids: Iterable<number>): Map<string, boolean> | null {
   const { doc } = s
@@ -59,13 +59,9 @@ export function layIsolate(s: Session, ids: Iterable<number>): Map<string, boole
   const before = new Map(layers.map((layer) => [layer.name, isOn(layer)]))
   s.transact('Layer isolate', (tx) => {
     for (const layer of layers) {
-      if (!kept.has(layer.name)) {
-        if (isOn(layer) && !within.has(nameKey(layer.name))) {
-          tx.layer(layer.name, { visible: false })
-        }
-      } else if (!isOn(layer) || layer.frozen) {
-        tx.layer(layer.name, { visible: true, frozen: false })
-      }
+      if (kept.has(layer.name)) {
+        if (!isOn(layer) || layer.frozen) tx.layer(layer.name, { visible: true, frozen: false })
+      } else if (isOn(layer) && !within.has(layer.name)) tx.layer(layer.name, { visible: false })
     }
   })
   return before

@@ -10,6 +10,7 @@ import {
   makePoint,
   makePolyline,
   makeRect,
+  makeSpline,
   makeText,
 } from '../../model/entities.ts'
 import { Session } from '../../model/session.ts'
@@ -67,6 +68,24 @@ test.each<[string, Entity, PathArray, string[]]>([
     makePolyline([p(0, 0), p(10, 0), p(10, 10), p(0, 10), p(0, 0)]),
     { count: 4, align: false },
     ['0,0', '10,0', '10,10', '0,10'],
+  ],
+  [
+    'a closed outline by a rounded spacing',
+    makeRect(p(0, 0), p(10, 10)),
+    { spacing: 9.99, align: false },
+    ['0,0', '9.99,0', '10,9.98', '0.03,10'],
+  ],
+  [
+    'an ellipse',
+    makeEllipse(p(0, 0), p(5, 0), 0.5),
+    { count: 4 },
+    ['5,0', '0,2.5 turned 90', '-5,0 turned 180', '0,-2.5 turned -90'],
+  ],
+  [
+    'a spline whose first two control points are one',
+    makeSpline({ ctrl: [p(0, 0), p(0, 0), p(0, 5), p(0, 9)], knots: [0, 0, 0, 0, 1, 1, 1, 1] }),
+    { count: 2 },
+    ['0,0', '0,9'],
   ],
   ['a quarter', makeArc(p(0, 0), 5, 0, 90), { count: 2 }, ['5,0', '0,5 turned 90']],
   [
@@ -128,12 +147,6 @@ test('a symbol with a handle stays on its pipe', () => {
   expect(places(arrayPath([valve], line, { count: 2, doc }).add)).toEqual(['0,0', '10,0'])
   const upright = { center: p(0, 0), count: 2, rotate: false, doc }
   expect(places(arrayPolar([valve], upright).add)).toEqual(['-10,0'])
-})
-
-test('around an ellipse, each item has a place of its own', () => {
-  const round = makeEllipse(p(0, 0), p(5, 0), 0.5)
-  const found = places(arrayPath([dot], round, { count: 3, align: false }).add)
-  expect(new Set(found).size).toBe(3)
 })
 
 test('copies of a dimension are dimensions', () => {

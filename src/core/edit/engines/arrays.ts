@@ -6,10 +6,10 @@ import { boxAround } from '../../geometry/bounds.ts'
 import { type CurveByLength, polylineByLength } from '../../geometry/curves/arcLength.ts'
 import { apply, compose, DEG, rotation, translation } from '../../geometry/matrix.ts'
 import { tessellate } from '../../geometry/tessellate.ts'
-import type { Document, Entity, Matrix, Point, PolylineEntity } from '../../model/types.ts'
+import type { Document, Entity, Matrix, Point } from '../../model/types.ts'
 import type { EditSet } from '../editCommands.ts'
 import { emptySet, geometryError, NO_LENGTH, placed, unsupportedError } from './editSets.ts'
-import { vertsOf } from './polylineVertices.ts'
+import { curveOf, type DivisibleCurve } from './stations.ts'
 
 export interface RectangularArray {
   rows?: number
@@ -89,7 +89,7 @@ export function arrayPolar(entities: readonly Entity[], options: PolarArray): Ar
   return copiesBy(entities, moves)
 }
 
-/** A symbol alone goes by the point that it was placed by: its middle lies elsewhere when it has a handle or a label. */
+/** A symbol alone goes by the point that it was placed by: with a handle or a label, its middle lies elsewhere. */
 function usualBase(entities: readonly Entity[], doc: Document | null = null): Point {
   const [first, ...others] = entities
   if (first?.type === 'INSERT' && !others.length) return first.p
@@ -128,17 +128,17 @@ export function pathItemCount(
   return layOut(path, spacing, doc).count
 }
 
-/** Of the spacing. */
-const JUST_PAST = 0.1
+/** A rounded spacing misses the end of the path by less than this share of itself. */
+const ROUNDED = 0.1
 
 interface PathLayout {
-  curve: CurveByLength
+  curve: DivisibleCurve
   count: number
   spacing: number
 }
 
 function layOut(path: Entity, given: PathSpacing, doc: Document | null): PathLayout {
-  const curve = polylineByLength(pathVerts(path, doc))
+  const curve = pathCurve(path, doc)
   if (!(curve.len > NO_LENGTH)) throw geometryError('the path has no length')
   const spacing = given.spacing ?? null
   const count = given.count ?? null
@@ -147,34 +147,30 @@ function layOut(path: Entity, given: PathSpacing, doc: Document | null): PathLay
     throw geometryError('give a count or a spacing')
   }
   if (spacing !== null) {
-    const gaps = curve.len / spacing
-    // Where a closed path ends, its first item lies already.
-    const fitting = curve.closed ? Math.ceil(gaps - 1e-9) : Math.floor(gaps + 1e-9) + 1
-    if (count === null) return { curve, spacing, count: fitting }
-    // By a rounded spacing, the last one may come just past the end, and stays there.
-    const most = curve.closed ? fitting : Math.floor(gaps + JUST_PAST) + 1
-    return { curve, spacing, count: Math.min(count, most) }
+    const fitting = fittingCount(curve, spacing, count === null ? 1e-9 : ROUNDED)
+    return { curve, spacing, count: Math.min(count ?? fitting, fitting) }
   }
   const items = count ?? 1
   const gaps = curve.closed ? items : items - 1
   return { curve, count: items, spacing: items > 1 ? curve.len / gaps : 0 }
 }
 
-function pathVerts(
-  path: Entity,
-  doc: Document | null,
-): Pick<PolylineEntity, 'vertices' | 'closed'> {
+/** `slack` is how much of a spacing the last item may lie past an open end, where it then stays. */
+function fittingCount({ len, closed }: DivisibleCurve, spacing: number, slack: number): number {
+  const gaps = len / spacing
+  // Where a closed path ends, its first item lies already.
+  return closed ? Math.max(1, Math.ceil(gaps - ROUNDED)) : Math.floor(gaps + slack) + 1
+}
+
+function pathCurve(path: Entity, doc: Document | null): DivisibleCurve {
   switch (path.type) {
     case 'LINE':
     case 'ARC':
-      return { vertices: vertsOf(path), closed: false }
+    case 'CIRCLE':
+    case 'ELLIPSE':
     case 'LWPOLYLINE':
-      return path
-    case 'CIRCLE': {
-      const { c, r } = path
-      const vertices = [c.x + r, c.x - r].map((x) => ({ x, y: c.y, bulge: 1 }))
-      return { vertices, closed: true }
-    }
+    case 'SPLINE':
+      return curveOf(path)
     default: {
       const [points = [], ...others] = outlinesOf(path, doc)
       // Of a block or reference, nobody knows here which line is meant.
@@ -183,7 +179,8 @@ function pathVerts(
           `path array along ${path.type}`,
           'the path must be a single line or curve. Draw one over it.',
         )
-      return { vertices: points.map(({ x, y }) => ({ x, y, bulge: 0 })), closed: false }
+      const vertices = points.map(({ x, y }) => ({ x, y, bulge: 0 }))
+      return polylineByLength({ vertices, closed: false })
     }
   }
 }

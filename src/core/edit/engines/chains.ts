@@ -130,7 +130,7 @@ export class LoosePieces {
   }
 
   /** Whether the vertices come back to where they begin, so that nothing can be joined to them. */
-  private isRing(vertices: readonly Point[]): boolean {
+  isRing(vertices: readonly Point[]): boolean {
     const [first] = vertices
     const comesBack = vertices.length > 2 && this.meets(first, vertices[vertices.length - 1])
     return comesBack && vertices.some((vertex) => !this.meets(first, vertex))

@@ -372,13 +372,12 @@ function cornerAt({ vertices, closed }: PolylineEntity, i: number): Corner | nul
 /** A corner whose vertex is there twice, as in many drawings, is a corner like the others, the first one too. */
 function withoutEmptySides(e: PolylineEntity): PolylineEntity {
   const loop = closedLoop(e.vertices, e.closed)
-  if (loop && !e.closed) return withoutEmptySides({ ...e, vertices: [...loop], closed: true })
-  const { vertices, closed } = e
+  const vertices = loop ?? e.vertices
   const isSide = (vertex: Vertex, i: number): boolean => {
-    const next = vertices[i + 1] ?? (closed ? vertices[0] : null)
+    const next = vertices[i + 1] ?? loop?.[0]
     return !next || dist(vertex, next) > NO_LENGTH + roundOff(vertex)
   }
-  return vertices.every(isSide) ? e : { ...e, vertices: vertices.filter(isSide) }
+  return { ...e, vertices: vertices.filter(isSide), closed: loop !== null }
 }
 
 /** Cuts the corner at one vertex, or all of them; a corner whose segments are too short is left alone. */

@@ -121,14 +121,10 @@ const CLOSED = 'the first object is a closed outline'
 function joinChain(entities: readonly Entity[], tolerance: number): EditSet {
   const pieces = entities.map(chainVertices)
   const loose = new LoosePieces(pieces, tolerance)
-  let refusal = 'the objects do not connect end to end'
   for (const [place, first] of entities.entries()) {
     loose.take(place)
     const { vertices, joined, isClosed: closed } = loose.joinTo(pieces[place])
-    if (!joined.length) {
-      if (closed && place === 0) refusal = CLOSED
-      continue
-    }
+    if (!joined.length) continue
     if (closed) vertices.pop()
     const result: PolylineEntity =
       first.type === 'LWPOLYLINE'
@@ -136,7 +132,7 @@ function joinChain(entities: readonly Entity[], tolerance: number): EditSet {
         : { ...like(first, 'LWPOLYLINE', { vertices, closed }), id: first.id }
     return { change: [result], remove: joined.map((piece) => entities[piece].id), add: [] }
   }
-  throw geometryError(refusal)
+  throw geometryError(loose.isRing(pieces[0]) ? CLOSED : 'the objects do not connect end to end')
 }
 
 function chainVertices(e: Entity): Vertex[] {

@@ -43,6 +43,18 @@ test.each<[string, Entity, number, string[]]>([
     ['0,0 turned 90', '0,9 turned 90', '9,9', '9,0 turned -90'],
   ],
   ['an ellipse', makeEllipse(p(0, 0), p(5, 0), 0.5), 2, ['5,0 turned 90', '-5,0 turned -90']],
+  [
+    'a whole turn drawn as an arc',
+    makeArc(p(0, 0), 5, 0, 360),
+    2,
+    ['5,0 turned 90', '-5,0 turned -90'],
+  ],
+  [
+    'a spline that ends where it begins',
+    makeSpline({ degree: 1, ctrl: [...square.slice(1), p(0, 0)], knots: [0, 0, 1, 2, 3, 4, 4] }),
+    2,
+    ['0,0 turned 90', '9,9'],
+  ],
   ['a spline', makeSpline({ fit: [p(0, 0), p(2, 0), p(10, 0)] }), 4, ['2.5,0', '5,0', '7.5,0']],
 ])('divides %s', (_, e, n, expected) => {
   expect(places(divideStations(e, n))).toEqual(expected)

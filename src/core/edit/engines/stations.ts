@@ -49,7 +49,8 @@ export function curveOf(e: Entity): DivisibleCurve {
     }
     case 'ARC': {
       const a0 = e.a0 * DEG
-      return { ...turnByLength(e.c, e.r, a0, ccwSweep(a0, e.a1 * DEG)), closed: false }
+      const sweep = ccwSweep(a0, e.a1 * DEG)
+      return { ...turnByLength(e.c, e.r, a0, sweep), closed: sweep >= TAU }
     }
     case 'CIRCLE':
       return { ...turnByLength(e.c, e.r, 0, TAU), closed: true }
@@ -93,7 +94,9 @@ function splineByLength(e: SplineEntity): DivisibleCurve {
   const curve = nurbsOf(e)
   if (!curve) throw geometryError('the spline has no shape')
   const d1 = (t: number) => derivsAt(curve, t).d1
-  return { ...byLength({ ...curveOfNurbs(curve), d1 }), closed: isClosed(curve) }
+  // Many letters end where they begin without being flagged closed.
+  const closed = isClosed({ ...curve, closed: true })
+  return { ...byLength({ ...curveOfNurbs(curve), d1 }), closed }
 }
 
 const rangeError = (message: string) => new CodedError(message, 'RANGE')

@@ -127,7 +127,9 @@ export function byLength(curve: SmoothCurve): CurveByLength {
     len,
     at(s) {
       const t = paramAt(s)
-      return { p: curve.at(t), d: directionOf(curve.d1(t)) }
+      // Where control points lie on each other, as at the corners of letters, only the places beside have a direction.
+      const beside = t + (t < (t0 + t1) / 2 ? 1e-6 : -1e-6) * (t1 - t0)
+      return { p: curve.at(t), d: unit(curve.d1(t)) ?? directionOf(curve.d1(beside)) }
     },
   }
 }

@@ -490,6 +490,12 @@ test('the parallel of a spline with an inner corner ends where it meets itself',
   expect(loopMeasure(parallel.vertices).area).toBeCloseTo(22 * 12 + 12 * 10, 6)
 })
 
+test('a spline with a bend too slight to be seen has a spline as its parallel', () => {
+  const ctrl = [0, 4, 8, 12, 16].map((x, i) => ({ x, y: [0, 0, 0, 0.06, 3][i] }))
+  const source = makeSpline({ degree: 2, ctrl, knots: [0, 0, 0, 1, 1, 2, 2, 2] })
+  expect(offsetEntity(source, 0.5, { x: 8, y: 9 })).toMatchObject([{ type: 'SPLINE' }])
+})
+
 test('an ellipse passes on how it looks and nothing else', () => {
   const source = { ...makeEllipse({ x: 0, y: 0 }, { x: 4, y: 0 }, 0.5, 0, 2), color: 3, alpha: 9 }
   const [parallel] = offsetEntity(source, 1, { x: 9, y: 0 })

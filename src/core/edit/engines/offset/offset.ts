@@ -97,8 +97,6 @@ function offsetLine(e: LineEntity, distance: number, side: Point): LineEntity {
   return { ...cloneEntity(e), p1: moved(p1), p2: moved(p2) }
 }
 
-/** How finely a curve is followed by a polyline, as a share of its size. */
-const CURVE_TOLERANCE = 1e-4
 const CURVE_DEPTH = 20
 
 /** Points of a curve between two parameters, without the last, first in even steps and then as fine as needed. */
@@ -129,6 +127,8 @@ function follow(
   return points
 }
 
+/** How finely an ellipse's parallel is followed, as a share of its larger radius. */
+const ELLIPSE_TOLERANCE = 1e-4
 const ELLIPSE_STEPS = 16
 
 function offsetEllipse(e: EllipseEntity, distance: number, side: Point): PolylineEntity {
@@ -152,7 +152,7 @@ function offsetEllipse(e: EllipseEntity, distance: number, side: Point): Polylin
   }
 
   const { a0, sweep } = ellipseRange(e)
-  const tolerance = CURVE_TOLERANCE * Math.max(a, b)
+  const tolerance = ELLIPSE_TOLERANCE * Math.max(a, b)
   const points = follow(at, [a0, a0 + sweep], ELLIPSE_STEPS, tolerance)
   const whole = sweep >= TAU
   if (!whole) points.push(at(a0 + sweep))
@@ -185,7 +185,7 @@ function offsetSpline(
   const offset = offsetNurbs(curve, left ? distance : -distance, 1e-6 * (size + distance))
   const source = outlineOf(curve, closed, size)
   const tolerance = 1e-9 * (size + distance) + roundOff(source.vertices[0])
-  const isTangled = (outline: Shape) => crossesItself(plSegs(outline), tolerance)
+  const isTangled = (outline: Shape) => crossesItself(plSegs(outline), tolerance, SLIGHT_BEND)
   // In an inner corner the parallel runs past itself, and a laser would cut notches into the part.
   if (!isTangled(outlineOf(offset, closed, size)) || isTangled(source)) {
     return [{ ...splineEntity(e, offset, closed), id: 0 }]
@@ -198,6 +198,11 @@ function offsetSpline(
 
 type Shape = Pick<PolylineEntity, 'vertices' | 'closed'>
 
+/** Many a smooth spline turns by a little at its knots, in radians, where nobody sees its parallel run past itself. */
+const SLIGHT_BEND = 0.05
+
+/** How finely a spline is followed, as a share of its size: the width of a cut is small beside a letter. */
+const SPLINE_TOLERANCE = 1e-5
 const SPAN_STEPS = 4
 
 /** Its corners lie at knots, which are all met. */
@@ -207,7 +212,7 @@ function outlineOf(curve: NurbsCurve, closed: boolean, size: number): Shape {
   const at = (t: number) => pointAt(curve, t)
   const points = knots
     .slice(1)
-    .flatMap((knot, i) => follow(at, [knots[i], knot], SPAN_STEPS, CURVE_TOLERANCE * size))
+    .flatMap((knot, i) => follow(at, [knots[i], knot], SPAN_STEPS, SPLINE_TOLERANCE * size))
   if (!closed) points.push(at(t1))
   return { vertices: points.map(({ x, y }) => ({ x, y, bulge: 0 })), closed }
 }
