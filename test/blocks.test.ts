@@ -49,6 +49,14 @@ test('BLOCK keeps what was typed until it can be defined', async () => {
   await answer('Pick point')
   await hand.press('Escape')
   expect(await hand.steps()).toEqual(['Block'])
+
+  await hand.page.evaluate(() => {
+    app.session.transact('Layer', (tx) => tx.layer('Ducts', { visible: false }))
+    app.state.layer = 'Ducts'
+  })
+  await hand.type('all', 'b')
+  await answer('OK', { Name: 'HOUSE' })
+  expect(await hand.toast()).toBe("The current layer Ducts is off; new objects on it won't show.")
 })
 
 test('BLOCK tells of an object that can not go into a block, and goes on asking', async () => {
@@ -131,6 +139,18 @@ test('attributes are asked for, and edited one by one even when two have the sam
   await answer('OK')
   expect((await inserts())[0].texts).toEqual(['1', '2'])
   expect(await hand.steps()).toEqual(['Draw', 'Draw', 'Block', 'Insert', 'Edit attributes'])
+
+  await hand.page.evaluate(() =>
+    app.session.transact('Lock', (tx) => tx.layer('0', { locked: true })),
+  )
+  const locked = 'This block is on a locked layer. Unlock that to change its texts.'
+  await hand.doubleClick(0.5, 1)
+  expect(await hand.toast()).toBe(locked)
+  await hand.type('ate')
+  await hand.click([20, 9])
+  expect(await hand.toast()).toBe('EATTEDIT: select a block that has attributes.')
+  await hand.click([0.5, 1])
+  expect(await hand.toast()).toBe(locked)
 })
 
 test('an attribute in several lines is edited line by line, and copied with all of them', async () => {

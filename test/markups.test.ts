@@ -1,6 +1,10 @@
-import { copyFile, readFile } from 'node:fs/promises'
+import { copyFile, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { writeDxf } from '../src/core/dxf/write/writeDxf.ts'
+import { makeViewport } from '../src/core/layouts/viewports.ts'
+import { addEntity, newDocument } from '../src/core/model/document.ts'
+import { newLayout } from '../src/core/model/layouts.ts'
 import { Drafter } from './harness/drafter.ts'
 import { sharedQuillmere } from './harness/quillmere.ts'
 
@@ -191,6 +195,37 @@ test('who puts markups into a block is told that the list lacks them, until it i
   await selectAll()
   await hand.type('explode')
   await expect.poll(listed).toHaveLength(1)
+})
+
+test('the comment beside a small spot can be read in the view, and on paper however close the sheet is seen', async () => {
+  const { folder, dialogs } = quillmere()
+  const proposed = async () => {
+    await hand.type('mkc', '0,0', '0.2')
+    await hand.page.waitForSelector('#dlg[open]')
+    if (await hand.page.$('#dlg[open] ::-p-text(Reviewer name)'))
+      await answer('Reviewer name', 'EF')
+    const field = await hand.page.waitForSelector('#dlg[open] [inputmode=decimal]')
+    const height = await field?.evaluate((input) => (input as HTMLInputElement).value)
+    await press('#dlg[open]', 'Cancel')
+    await hand.press('Escape', 'Escape')
+    return height
+  }
+  // Ten pixels to a unit.
+  await hand.draw()
+  expect(await proposed()).toBe('1')
+
+  const doc = newDocument()
+  const sheet = newLayout('Sheet', 1)
+  doc.layouts = [sheet]
+  const window = makeViewport({ x: 10, y: 10 }, { x: 210, y: 110 }, null, 2)
+  addEntity(doc, { ...window, viewCenter: { x: 0, y: 0 }, viewHeight: 1000 }, sheet.entities)
+  const path = join(folder, 'sheet.dxf')
+  await writeFile(path, writeDxf(doc))
+  dialogs.answerNext([path])
+  await hand.page.evaluate(() => app.open())
+  await hand.page.locator('#spacebar ::-p-text(Sheet)').click()
+  await hand.type('z', '20x', 'mspace')
+  expect(await proposed()).toBe('25')
 })
 
 test('what is typed after the round has been set is a command, not more of the round', async () => {

@@ -4,8 +4,7 @@ import type { MarkupGeometry } from '../../src/core/markups/markups.ts'
 import type { MarkupKind } from '../../src/core/markups/metadata.ts'
 import type { DisplayView, Point } from '../../src/core/model/types.ts'
 import type { AppHost } from '../app/host.ts'
-import { newTextHeight } from '../tools/draw/textAndHatch.ts'
-import { hintTextHeight } from '../tools/scaleHints.ts'
+import { hintTextHeight, pixelsPerUnit } from '../tools/scaleHints.ts'
 import { Tool, type ToolKey } from '../tools/tool.ts'
 import type { ToolFamily } from '../tools/toolFamily.ts'
 import { authorOf, ensureReviewer } from './reviewer.ts'
@@ -14,8 +13,10 @@ import { tellIfHidden } from './visibility.ts'
 const NO_SIZE = 1e-12
 const PEN = '#e02020'
 
-/** A note is as high as this part of the view. */
-const NOTES_IN_VIEW = 70
+/** In pixels; smaller letters are hard to read. */
+const READABLE = 10
+
+const rounded = (height: number) => Number(height.toPrecision(2))
 
 abstract class MarkupTool extends Tool {
   /** The centre or the first corner. */
@@ -43,14 +44,17 @@ abstract class MarkupTool extends Tool {
     return a
   }
 
-  /**
-   * The proposed height of the comment beside a shape of this size: a sentence must find room on the sheet,
-   * too, and beside a small thing in a whole plan it must be readable.
-   */
+  /** The height of a comment that can be read, here and on paper. */
+  protected readableHeight(): number {
+    return rounded(READABLE / Math.min(this.vp.view.zoom, pixelsPerUnit(this.vp)))
+  }
+
+  /** The proposed height of the comment beside a shape of this size. */
   protected heightBeside(size: number): number {
-    const { layout, mspace, view } = this.vp
-    const readable = layout && !mspace ? 0 : view.height / view.zoom / NOTES_IN_VIEW
-    return Number(Math.max(size / 12, readable).toPrecision(2))
+    const { layout, mspace } = this.vp
+    // A sentence must find room on a sheet, which may be seen from afar.
+    const least = layout && !mspace ? READABLE / pixelsPerUnit(this.vp) : this.readableHeight()
+    return rounded(Math.max(size / 12, least))
   }
 
   protected async finish<Kind extends MarkupKind>(
@@ -205,7 +209,8 @@ class MarkupNoteTool extends MarkupTool {
   }
 
   override click(p: Point): void {
-    if (!this.busy) void this.finish('text', { p }, newTextHeight(this.h, NOTES_IN_VIEW))
+    if (this.busy) return
+    void this.finish('text', { p }, this.h.defaults.textHeight ?? this.readableHeight())
   }
 }
 

@@ -39,10 +39,11 @@ const NOTE =
 
 type Choice = 'plot' | 'pick' | null
 
-/** The part last picked on each drawing: on another one, the same corners show something else, or nothing. */
-const windows = new WeakMap<DocState, Box>()
-/** The drawings of which that part was plotted last, or picked since. */
-const plottedByWindow = new WeakSet<DocState>()
+/**
+ * The part last picked on each drawing: on another one, the same corners show something else, or nothing. `isWanted`:
+ * the drawing is plotted by it until something else of it is.
+ */
+const windows = new WeakMap<DocState, { box: Box; isWanted: boolean }>()
 
 export async function plotDialog(app: App, mode: PlotMode): Promise<void> {
   const tab = app.active
@@ -50,7 +51,7 @@ export async function plotDialog(app: App, mode: PlotMode): Promise<void> {
   if (place.layout) return plotLayoutDialog(app, mode)
   const record = await plotSettings()
   // The record is that of all drawings, and each has a window of its own.
-  if (plottedByWindow.has(tab)) record.what = 'window'
+  if (windows.get(tab)?.isWanted) record.what = 'window'
   else if (record.what === 'window') record.what = 'extents'
   await loadedStyleTables()
   // Whoever went on to another drawing while picking a window isn't stopped there.
@@ -72,8 +73,8 @@ export async function plotDialog(app: App, mode: PlotMode): Promise<void> {
     } else if (choice === 'pick' || (record.what === 'window' && !windows.has(tab))) {
       await pickWindow(app, tab, record)
     } else {
-      if (record.what === 'window') plottedByWindow.add(tab)
-      else plottedByWindow.delete(tab)
+      const window = windows.get(tab)
+      if (window) window.isWanted = record.what === 'window'
       storePlotSettings(record)
       return plotModel(app, tab, record, mode, look)
     }
@@ -90,10 +91,9 @@ async function pickWindow(app: App, tab: DocState, record: PlotSettings): Promis
     'PLOT  first corner of the window to print (Esc = cancel)',
     'PLOT  opposite corner of the window',
   ] as const
-  const picked = await pickBox(app, prompts, true)
-  if (!picked) return
-  windows.set(tab, picked)
-  plottedByWindow.add(tab)
+  const box = await pickBox(app, prompts, true)
+  if (!box) return
+  windows.set(tab, { box, isWanted: true })
   record.what = 'window'
 }
 
@@ -147,16 +147,16 @@ function modelForm(app: App, record: PlotSettings) {
   )
   const views = namedViewSelect(app, record.namedView)
   const fit = checkBox('Fit to paper', record.fit)
-  const scale = scaleBox(record.n, () => {
+  // What isn't typed over keeps the digits that are not shown.
+  let { n } = record
+  const scale = scaleBox(n, () => {
+    n = numberIn(scale)
     // Who types a scale wants it; a plan that was fitted all the same would measure wrong.
-    if (numberIn(scale) > 0) fit.box.checked = false
+    if (n > 0) fit.box.checked = false
   })
-  const shownScale = scale.value
-  let typed = shownScale
   // A number beside a ticked "Fit to paper" would be taken for the scale that is printed.
   const showScale = () => {
-    typed = scale.value || typed
-    scale.value = fit.box.checked ? '' : typed
+    scale.value = fit.box.checked || !(n > 0) ? '' : String(shortNumber(n))
   }
   fit.box.addEventListener('change', showScale)
   showScale()
@@ -171,7 +171,7 @@ function modelForm(app: App, record: PlotSettings) {
       custom.row,
       el('label', null, 'Orientation ', orientation),
       el('label', null, 'What to print ', what),
-      el('p', { text: windowText(windows.get(app.active)) }),
+      el('p', { text: windowText(windows.get(app.active)?.box) }),
       el('label', null, 'Named view ', views),
       fit.row,
       el('label', null, 'Scale (paper : drawing)  1 : ', scale),
@@ -202,11 +202,8 @@ function modelForm(app: App, record: PlotSettings) {
     /** What the user must put right first, as title and text. */
     fault(): [title: string, text: string] | null {
       if (!custom.take()) return ['Invalid page size', CUSTOM_SIZE_TEXT]
-      const n = numberIn(scale)
-      if (n > 0) {
-        // What was only rounded for reading keeps its full value.
-        if (scale.value !== shownScale) record.n = n
-      } else if (!record.fit) {
+      if (n > 0) record.n = n
+      else if (!record.fit) {
         return ['Invalid scale', 'Enter a scale greater than zero, for example 1 : 50.']
       }
       record.namedView = views.value || null
@@ -246,7 +243,7 @@ async function plotModel(
   const regions = {
     extents: () => null,
     view: () => shownModelBox(app, tab),
-    window: () => windows.get(tab) ?? null,
+    window: () => windows.get(tab)?.box ?? null,
     named: () => namedBox(app, record),
   }
   const { pageSize, orientation, keepGreys, lineweights, transparency, centre } = record

@@ -281,7 +281,6 @@ async function place(
 function* placeSteps(app: AppHost, fragment: Document, options: PasteOptions): Steps<void> {
   const pasted = yield* pasteFragmentSteps(app.session, fragment, options)
   app.vp.selectWithinReach(pasted.entities.map(({ id }) => id))
-  const pictures = showPictures(app, pasted.entities)
   // New references of a drawing that has a folder are being loaded.
   const references = homePath(app.active) ? [] : pasted.references
   const notes = pasteNotes({ ...pasted, references }, fragment.units, options.units ?? 0)
@@ -298,18 +297,20 @@ function* placeSteps(app: AppHost, fragment: Document, options: PasteOptions): S
   }
   const said = notes.length ? `${done} - ${notes.join('; ')}` : done
   const text = losses.length ? `${said}. ${losses.join(' ')}` : said
-  void pictures.then((missing) => {
-    const names = firstOf([...new Set(missing.map(lastName))])
-    const unseen = `Pictures not loaded: ${names}. If their files are still there, they show once the drawing is saved and opened again.`
-    if (!missing.length || !isNews(unseen, fileDoc)) return
-    app.toast(`${losses.length ? text : `${text}.`} ${unseen}`, 9000)
-    app.log(unseen)
-  })
-  if (!notes.length && !losses.length) {
-    app.toast(done, 1500)
-    return
-  }
-  app.toast(text, 4000)
+  app.toast(text, text === done ? 1500 : 4000)
+  if (text !== done) app.log(text)
+  void pastePictures(app, pasted.entities, text)
+}
+
+/** Whoever sees a frame without its picture is told why, after what was `told` of the paste. */
+async function pastePictures(app: AppHost, pasted: readonly Entity[], told: string): Promise<void> {
+  const { fileDoc } = app
+  const missing = await showPictures(app, pasted)
+  if (!missing.length) return
+  const names = firstOf([...new Set(missing.map(lastName))])
+  const text = `Pictures not loaded: ${names}. If their files are still there, they show once the drawing is saved and opened again.`
+  if (!isNews(text, fileDoc)) return
+  app.toast(`${told.replace(/\.$/, '')}. ${text}`, 9000)
   app.log(text)
 }
 

@@ -33,10 +33,11 @@ function hint(host: AppHost, told: WeakSet<Document>, size: number, text: string
   return true
 }
 
-/** Through a window, what counts is the size on paper, from however far the sheet is seen. */
-function pixelsPerUnit({ layout, mspace, view }: Viewport): number {
-  if (!layout || !mspace) return view.zoom
-  return (PIXELS_PER_MM * layoutMmPerUnit(layout.plot)) / viewportScale(mspace.sheetWindow)
+/** On a sheet and through its windows, what counts is the size on paper, from however far it is seen. */
+export function pixelsPerUnit({ layout, mspace, view }: Viewport): number {
+  if (!layout) return view.zoom
+  const scale = mspace ? viewportScale(mspace.sheetWindow) : 1
+  return (PIXELS_PER_MM * layoutMmPerUnit(layout.plot)) / scale
 }
 
 export function hintDimensionScale(host: AppHost, { DIMTXT, DIMSCALE }: DimensionStyle): boolean {

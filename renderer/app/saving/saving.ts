@@ -42,21 +42,18 @@ export async function guardedSave(
   // First, since what becomes a step now may belong to a block editor that has to be settled.
   if (tab === app.active) app.handOver('save')
   if (!(await app.maySettle(tab, 'save'))) return false
-  // Such a save would only bring back the old state over what a colleague has done. One that is under way changes the
-  // file itself.
-  const hasNothingNew = save === saveTab && !tab.saving && !hasChanges(tab)
-  if (hasNothingNew && (await tellOutdated(tab, 'Nothing here needed saving. '))) return true
   if (tab.saving) {
     toast('Still saving…', 2000)
     return false
   }
   const { session } = tab
+  const isUnchanged = !hasChanges(tab)
   noteSavedSpace(tab)
   // Set again when the view is changed during the save, which is then a change of its own.
   const { viewTouched } = session
   session.viewTouched = false
   const ended: Promise<unknown> = Promise.resolve()
-  const saving = { step: session.topStep, ended, endsWindow }
+  const saving = { step: session.topStep, ended, isUnchanged, endsWindow }
   tab.saving = saving
   const running = save(app, tab).catch(saveFailed)
   saving.ended = running
@@ -124,6 +121,9 @@ export async function saveTab(app: App, tab: DocState): Promise<boolean> {
       if (tab.incomplete?.path === path) {
         return (await confirmNewFile(tab)) && saveTabAs(app, tab, 'dxf', true)
       }
+      // That would only bring back the old state over what a colleague has done.
+      const isUnchanged = tab.saving?.isUnchanged
+      if (isUnchanged && (await tellOutdated(tab, 'Nothing here needed saving. '))) return true
       const isOriginal = tab.original?.path === path
       const dropped = isOriginal ? droppedBySave(doc, version ? 'dwg' : 'dxf', version) : []
       const choice = dropped.length ? await confirmOverwrite(name, dropped) : 'overwrite'

@@ -13,10 +13,10 @@ import { hintPatternScale, hintTextHeight } from '../scaleHints.ts'
 import { Tool } from '../tool.ts'
 import type { ToolFamily } from '../toolFamily.ts'
 
-/** The last height; at first one that is easy to read in the view, which is `inView` times as high. */
-export function newTextHeight({ defaults, vp }: AppHost, inView = 50): number {
+/** The last height; at first one that is easy to read in the view. */
+export function newTextHeight({ defaults, vp }: AppHost): number {
   const { height, zoom } = vp.view
-  return defaults.textHeight ?? Number((height / zoom / inView).toPrecision(2))
+  return defaults.textHeight ?? Number((height / zoom / 50).toPrecision(2))
 }
 
 class TextTool extends Tool {

@@ -35,6 +35,7 @@ test.each<[string, number, number, ModelPageOptions, number[], string[]]>([
     [841.89, 595.28, 0.057],
     [DOT],
   ],
+  ['a small part in its own size', 4, 3, { pageSize: 'A4', scale: 1 }, [841.89, 595.28, 2.835], []],
   [
     'paper smaller than the margins',
     10,

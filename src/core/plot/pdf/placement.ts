@@ -45,7 +45,7 @@ export interface ModelPageOptions {
   /** Millimetres on paper for each drawing unit; without it the drawing is fitted to a paper. */
   scale?: number | null
   centre?: boolean
-  /** Only for the scale that a warning names. */
+  /** Only for warnings about the scale. */
   mmPerUnit?: number
 }
 
@@ -78,7 +78,7 @@ export function plotScale(n: number, mmPerUnit = 1): number {
   return mmPerUnit / n
 }
 
-/** What is smaller at its scale is no plot that anybody wants: a plan drawn in metres that says millimetres. */
+/** What is scaled down further is no plot that anybody wants: a plan drawn in metres that says millimetres. */
 const LEAST_PLOT_MM = 5
 
 /** The page for a part of model space. */
@@ -115,7 +115,8 @@ export function plotLayout(region: Box, options: ModelPageOptions = {}): PagePla
     }
   }
   const size = (Math.max(w, h) * k) / PT_PER_MM
-  if (scale !== null && size < LEAST_PLOT_MM) {
+  const isReduced = scale !== null && scale < (options.mmPerUnit ?? 1)
+  if (isReduced && size < LEAST_PLOT_MM) {
     warnings.push(
       `At this scale the drawing is only ${fourDigits(size)} mm large on paper. Perhaps it has the wrong unit: click the unit at the bottom right.`,
     )
