@@ -201,6 +201,16 @@ describe.each([
     ['too far', base, [upright(2e7)], at(9, 0), null],
     ['an arc', arcFrom(0, 90), [line(0, 0, -50, 0)], at(0, 10), 'ARC 7: 10,0 -10,0'],
     [
+      'an arc along a hatch of chords',
+      arcFrom(0, 90),
+      [
+        line(0, 0, -50, 0),
+        makeHatch([{ pts: tessellate(makeCircle(at(0, 0), 10))[0], closed: true }]),
+      ],
+      at(0, 10),
+      'ARC 7: 10,0 -10,0',
+    ],
+    [
       'an arc round to its other end',
       arcFrom(195, 225),
       [line(0, 0, 20 * Math.cos((195 * Math.PI) / 180), 20 * Math.sin((195 * Math.PI) / 180))],
