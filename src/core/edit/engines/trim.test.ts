@@ -191,6 +191,7 @@ describe.each([
     )
   })
 
+  const chords = tessellate(makeCircle(at(0, 0), 10))[0]
   const arcFrom = (a0: number, a1: number) => numbered(makeArc(at(0, 0), 10, a0, a1))
   test.each<[string, Entity, Entity[], Point, string | null]>([
     ['a line', base, [upright(20), upright(30)], at(9, 0), 'LINE 7: 0,0 20,0'],
@@ -203,10 +204,7 @@ describe.each([
     [
       'an arc along a hatch of chords',
       arcFrom(0, 90),
-      [
-        line(0, 0, -50, 0),
-        makeHatch([{ pts: tessellate(makeCircle(at(0, 0), 10))[0], closed: true }]),
-      ],
+      [line(0, 0, -50, 0), makeHatch([{ pts: makePolyline(chords).vertices, closed: true }])],
       at(0, 10),
       'ARC 7: 10,0 -10,0',
     ],
