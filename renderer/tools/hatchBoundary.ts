@@ -7,17 +7,15 @@ import {
 import { Effort } from '../../src/core/geometry/boundary/effort.ts'
 import { boxInside, INF_BOX, widened } from '../../src/core/geometry/boxes.ts'
 import { unionBox } from '../../src/core/geometry/matrix.ts'
-import { signedLoopArea } from '../../src/core/geometry/measure.ts'
+import { loopMeasure } from '../../src/core/geometry/measure.ts'
 import { CodedError, codeOf } from '../../src/core/model/errors.ts'
-import type { Box, Document, Point, PolylineLoop } from '../../src/core/model/types.ts'
+import type { Box, Document, Point, PolylineLoop, Vertex } from '../../src/core/model/types.ts'
 import type { SpatialIndex } from '../../src/core/pick/spatialIndex.ts'
 import { visibleWorldBox } from '../../src/core/scene/displayView.ts'
 import type { Viewport } from '../viewport/viewport.ts'
 
 /** Of the view's diagonal, far less than a pixel: files that give few digits leave such gaps where lines meet arcs. */
 const UNSEEN_GAP = 1e-5
-/** Joined ends may shift a corner a little: only a region that is clearly smaller is another one. */
-const CLEARLY_SMALLER = 0.999
 
 /** What a search beyond the view may spend, and the outlines it may collect: it gives up within a second. */
 const BEYOND_VIEW = { effort: 30_000_000, outlines: 50_000 }
@@ -39,13 +37,22 @@ export function findHatchBoundary(
   if (index.doc !== doc) return findBoundary(doc, p, { view }) ?? findBoundary(doc, p)
   const gapTol = UNSEEN_GAP * Math.hypot(view.maxx - view.minx, view.maxy - view.miny)
   const [exact, refusal] = unlessTooMany(() => findFrom(view, p, index))
-  const near = exact ? widened(boxOfLoop(exact[0].pts), gapTol) : view
-  const [joined] = unlessTooMany(() => findFrom(near, p, index, { gapTol, effort: littleEffort() }))
-  if (!exact && !joined && refusal) throw refusal
-  if (!exact || !joined) return exact ?? joined
-  // Through a gap, a region runs out into what lies around.
-  const most = signedLoopArea(exact[0].pts) * CLEARLY_SMALLER
-  return signedLoopArea(joined[0].pts) < most ? joined : exact
+  const gaps = { gapTol, effort: littleEffort() }
+  if (!exact) {
+    const [joined] = unlessTooMany(() => findFrom(view, p, index, gaps))
+    if (!joined && refusal) throw refusal
+    return joined
+  }
+  // Through a gap, a region runs out into what lies around: what closes it is found within.
+  const within = widened(boxOfLoop(exact[0].pts), gapTol)
+  const [joined] = unlessTooMany(() => findBoundaryNearby(index, p, within, gaps))
+  return joined && isClearlySmaller(joined[0].pts, exact[0].pts, gapTol) ? joined : exact
+}
+
+/** Joined ends shift corners by up to a gap, which makes no other region. */
+function isClearlySmaller(joined: Vertex[], exact: Vertex[], gap: number): boolean {
+  const { area, perimeter } = loopMeasure(exact)
+  return loopMeasure(joined).area < area - 2 * gap * perimeter
 }
 
 const littleEffort = () => new Effort(BEYOND_VIEW.effort, BEYOND_VIEW.outlines)

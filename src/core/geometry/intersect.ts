@@ -33,7 +33,7 @@ import {
   withinSegment,
 } from './primitives.ts'
 import { tessellate } from './tessellate.ts'
-import { cross, dot, minus, polar } from './vectors.ts'
+import { cross, direction, dot, minus, polar } from './vectors.ts'
 
 export interface CurvePoint extends Point {
   /** The parameter on the curve. */
@@ -192,6 +192,13 @@ export function crossingsWith(e1: Entity, doc: Document | null = null): (e2: Ent
   const curve = exactCurve(e1)
   let outline: Primitive[] | undefined
   let reach: Box | undefined
+  const meetings = (e2: Entity): Point[] => {
+    const other = exactCurve(e2)
+    if (curve && other) return curveCurveHits(curve, other).map(({ x, y }) => ({ x, y }))
+    if (curve) return outlineHits(curve, toPrims(e2, doc))
+    outline ??= toPrims(e1, doc)
+    return other ? outlineHits(other, outline) : primsIntersections(outline, toPrims(e2, doc))
+  }
   const crossings = (e2: Entity): Point[] => {
     if (isComposite(e2)) {
       reach ??= bboxOf(e1, doc) ?? INF_BOX
@@ -199,13 +206,48 @@ export function crossingsWith(e1: Entity, doc: Document | null = null): (e2: Ent
       for (const p of contentHits(e2, doc, reach, crossings)) addDistinct(found, p)
       return found
     }
-    const other = exactCurve(e2)
-    if (curve && other) return curveCurveHits(curve, other).map(({ x, y }) => ({ x, y }))
-    if (curve) return outlineHits(curve, toPrims(e2, doc))
-    outline ??= toPrims(e1, doc)
-    return other ? outlineHits(other, outline) : primsIntersections(outline, toPrims(e2, doc))
+    const found = meetings(e2)
+    if (!found.length || !mayFill(e1, e2)) return found
+    const [own, other] = [outline ?? toPrims(e1, doc), toPrims(e2, doc)]
+    return found.filter((p) => !runAlong(own, other, p))
   }
   return crossings
+}
+
+const STRAIGHT: ReadonlySet<Entity['type']> = new Set(['LINE', 'XLINE', 'RAY'])
+
+/**
+ * Whether one may be a hatch that lies along the curve it fills, the other. Its chords cross that everywhere, and
+ * nobody means such crossings.
+ */
+export function mayFill({ type: a }: Entity, { type: b }: Entity): boolean {
+  return (a === 'HATCH' || b === 'HATCH') && !STRAIGHT.has(a) && !STRAIGHT.has(b)
+}
+
+/** Whether two outlines run along each other at `p`, where they meet. */
+export function runAlong(A: readonly Primitive[], B: readonly Primitive[], p: Point): boolean {
+  return areAlong(wayAt(A, p), wayAt(B, p))
+}
+
+/** The sine of the angle up to which two outlines run along each other: from chord to chord, a curve turns by less. */
+const ALONG = 0.15
+
+function areAlong(a: Point, b: Point): boolean {
+  return cross(a, b) ** 2 <= ALONG ** 2 * dot(a, a) * dot(b, b)
+}
+
+/** Which way the piece runs that comes nearest to `p`. */
+function wayAt(pieces: readonly Primitive[], p: Point): Point {
+  let least = Infinity
+  let way = direction(0)
+  for (const piece of pieces) {
+    const q = nearestOnPrimitive(piece, p)
+    const distance = dist(q, p)
+    if (distance >= least) continue
+    least = distance
+    way = piece.k === 'seg' ? vectorOf(piece) : { x: piece.c.y - q.y, y: q.x - piece.c.x }
+  }
+  return way
 }
 
 function outlineHits(curve: CurveAdaptor, outline: readonly Primitive[]): Point[] {
@@ -224,7 +266,11 @@ export function splineHits(
 ): CurvePoint[] {
   const hitsOn = (shape: Entity): CurvePoint[] => {
     const B = exactCurve(shape)
-    return B ? curveCurveHits(A, B) : toPrims(shape, doc).flatMap((prim) => curveHits(A, prim))
+    if (B) return curveCurveHits(A, B)
+    const pieces = toPrims(shape, doc)
+    const found = pieces.flatMap((prim) => curveHits(A, prim))
+    if (shape.type !== 'HATCH') return found
+    return found.filter((hit) => !areAlong(A.d1!(hit.t), wayAt(pieces, hit)))
   }
   const hits = isComposite(other)
     ? contentHits(other, doc, (A.hull && boxOfPoints(A.hull)) ?? INF_BOX, hitsOn)

@@ -11,8 +11,14 @@ import type { CurveAdaptor } from '../geometry/curves/nurbsCurve.ts'
 import { curveCurveHits } from '../geometry/curves/nurbsHits.ts'
 import { isComposite } from '../geometry/drawnContent.ts'
 import { explode } from '../geometry/explode.ts'
-import { runsAlongFill } from '../geometry/fillOutlines.ts'
-import { curveHits, exactCurve, intersections, nearestPoint } from '../geometry/intersect.ts'
+import {
+  curveHits,
+  exactCurve,
+  intersections,
+  mayFill,
+  nearestPoint,
+  runAlong,
+} from '../geometry/intersect.ts'
 import { dist } from '../geometry/matrix.ts'
 import { plSegs, segPoint } from '../geometry/polylineParams.ts'
 import { type Primitive, primsIntersections } from '../geometry/primitives.ts'
@@ -284,11 +290,13 @@ function offerCrossings(
   for (let i = 0; i < count; i++) {
     for (let j = i + 1; j < count; j++) {
       tick()
-      for (const q of crossings(near[i], near[j], tick)) {
-        if (dist(q, best.p) > best.tol || runsAlongFill(near[i], near[j], q)) continue
+      const [a, b] = [near[i], near[j]]
+      const isFill = mayFill(a.e, b.e)
+      for (const q of crossings(a, b, tick)) {
+        if (dist(q, best.p) > best.tol || (isFill && runAlong(a.pieces, b.pieces, q))) continue
         const { found } = best
-        best.offer(q, 'int', near[i].e.id)
-        if (best.found !== found) crossed = [near[i].e, near[j].e]
+        best.offer(q, 'int', a.e.id)
+        if (best.found !== found) crossed = [a.e, b.e]
       }
     }
   }

@@ -191,6 +191,7 @@ describe.each([
     )
   })
 
+  const chords = tessellate(makeCircle(at(0, 0), 10))[0]
   const arcFrom = (a0: number, a1: number) => numbered(makeArc(at(0, 0), 10, a0, a1))
   test.each<[string, Entity, Entity[], Point, string | null]>([
     ['a line', base, [upright(20), upright(30)], at(9, 0), 'LINE 7: 0,0 20,0'],
@@ -200,6 +201,13 @@ describe.each([
     ['to a parallel', base, [line(0, 5, 50, 5)], at(9, 0), null],
     ['too far', base, [upright(2e7)], at(9, 0), null],
     ['an arc', arcFrom(0, 90), [line(0, 0, -50, 0)], at(0, 10), 'ARC 7: 10,0 -10,0'],
+    [
+      'an arc along a hatch of chords',
+      arcFrom(0, 90),
+      [line(0, 0, -50, 0), makeHatch([{ pts: makePolyline(chords).vertices, closed: true }])],
+      at(0, 10),
+      'ARC 7: 10,0 -10,0',
+    ],
     [
       'an arc round to its other end',
       arcFrom(195, 225),

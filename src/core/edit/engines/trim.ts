@@ -4,9 +4,7 @@
  */
 import { nurbsOf } from '../../geometry/curves/nurbs.ts'
 import { curveOfNurbs, domain } from '../../geometry/curves/nurbsCurve.ts'
-import { runsAlongFill } from '../../geometry/fillOutlines.ts'
 import { crossingsWith, splineHits } from '../../geometry/intersect.ts'
-import { toPrims } from '../../geometry/primitives.ts'
 import { cloneEntity } from '../../model/document.ts'
 import { notPossibleWith } from '../../model/refusedKinds.ts'
 import type { Document, Entity, Point, SplineEntity, XlineEntity } from '../../model/types.ts'
@@ -36,7 +34,7 @@ export function trimEntity(
 ): TrimResult | null {
   if (e.type === 'SPLINE') return trimSpline(e, edges, pick, doc)
   const crossings = crossingsWith(e, doc)
-  const hits = edges.flatMap((edge) => crossings(edge).filter(cuts(e, edge, doc)))
+  const hits = edges.flatMap((edge) => crossings(edge))
   if (!hits.length) return null
   const along = (course: Course) =>
     trimCourse(e, course, course.placeOf(pick), hits.map(course.placeOf))
@@ -59,13 +57,6 @@ export function trimEntity(
   }
 }
 
-/** Tells crossings from places where a hatch only lies along what it fills. */
-function cuts(e: Entity, edge: Entity, doc: Document | null): (p: Point) => boolean {
-  if (edge.type !== 'HATCH') return () => true
-  const [own, fill] = [e, edge].map((each) => ({ e: each, pieces: toPrims(each, doc) }))
-  return (p) => !runsAlongFill(own, fill, p)
-}
-
 /** The places of crossings on a spline are known: where it crosses itself, a point alone has two. */
 function trimSpline(
   e: SplineEntity,
@@ -76,7 +67,7 @@ function trimSpline(
   const curve = nurbsOf(e)
   if (!curve) throw unsupported('trim of a spline without control or fit points')
   const adaptor = curveOfNurbs(curve)
-  const hits = edges.flatMap((edge) => splineHits(adaptor, edge, doc).filter(cuts(e, edge, doc)))
+  const hits = edges.flatMap((edge) => splineHits(adaptor, edge, doc))
   if (!hits.length) return null
   const course = splineCourse(e, curve)
   const [start] = domain(curve)
