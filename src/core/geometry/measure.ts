@@ -42,18 +42,31 @@ export function unitLabel(insunits: number): string {
   return INSUNITS.find(([code]) => code === insunits)?.[2] ?? ''
 }
 
+/** More decimals than this no length or angle is shown with; a file may say anything. */
+export const MOST_DECIMALS = 8
+
 /** The decimals that a drawing asks for ($LUPREC), or 4. */
 export function lengthPrecision(luprec: unknown): number {
-  const isPrecision = Number.isInteger(luprec) && Number(luprec) >= 0 && Number(luprec) <= 8
-  return isPrecision ? Number(luprec) : 4
+  const decimals = Number(luprec)
+  const isPrecision = Number.isInteger(luprec) && decimals >= 0 && decimals <= MOST_DECIMALS
+  return isPrecision ? decimals : 4
 }
 
-/** Far less than what anybody measures, and more than what a half lacks in binary or between far-off points. */
-const UNDER_HALF = 1e-9
+/** Less than half of the last digit that can be shown. */
+const UNDER_HALF = 4e-9
 
-/** A number without trailing zeros. Half a digit is rounded up, as in dimensions: 2.675 is 2.68. */
+/** The value without the rounding of the points that it was measured between, wherever these lie. */
+export const settled = (value: number): number => Number(value.toFixed(MOST_DECIMALS))
+
+/** Half a digit is rounded up, away from zero, also where the computer holds a little less: 2.675 is 2.68. */
+export function toPlaces(value: number, places: number): string {
+  const measured = settled(value)
+  return (measured + Math.sign(measured) * UNDER_HALF).toFixed(places)
+}
+
+/** A number without trailing zeros. */
 export function formatNumber(value: number, precision: unknown = 4): string {
-  const text = (value + Math.sign(value) * UNDER_HALF).toFixed(lengthPrecision(precision))
+  const text = toPlaces(value, lengthPrecision(precision))
   const short = text.replace(/(\.\d*?)0+$/, '$1').replace(/\.$/, '')
   return short === '-0' ? '0' : short
 }
