@@ -339,17 +339,6 @@ export function angleAt(vertex: Point, p1: Point, p2: Point): number {
   return angle > 180 ? 360 - angle : angle
 }
 
-/** The running total of AREA's add and subtract modes. */
-export class AreaTotal {
-  total = 0
-  mode: 'add' | 'subtract' = 'add'
-
-  push(area: number): number {
-    this.total += this.mode === 'subtract' ? -area : area
-    return this.total
-  }
-}
-
 /** Whether a drawing said to be in millimetres lies where survey coordinates in metres lie. */
 export function looksLikeMapMetres(insunits: number, extents: Box | null): boolean {
   if (insunits !== 4 || !extents) return false
