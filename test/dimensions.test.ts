@@ -510,4 +510,13 @@ test('text and patterns too small to see tell where their scale is, arrowheads w
   })
   await hand.type('nonsense', 'rec', '0,0', '900,600', 'ze', 'dli', '0,0', '900,0', '0,-50')
   expect(await hand.toast()).toBe('Unknown command "nonsense".')
+
+  // Those of 0.18 inches are as on paper.
+  await hand.draw()
+  await hand.page.evaluate(() => {
+    app.doc.units = 1
+    app.doc.header.currentDimStyle = 'Standard'
+  })
+  await hand.type('rec', '0,0', '900,600', 'ze', 'dli', '0,0', '900,0', '0,-50')
+  expect(await hand.toast()).toContain('"Overall scale" of the dimension style to 50 (')
 })
