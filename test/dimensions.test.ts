@@ -133,20 +133,25 @@ test('a chain goes on from the dimension that is selected', async () => {
   expect(await hand.page.evaluate(() => app.vp.selection.size)).toBe(0)
 })
 
-test('a chain goes on in the style of its row, with the length factor that this has for itself', async () => {
+test('a chain goes on in the style of its row, and measures and looks as this does', async () => {
   await hand.draw(plate)
+  await hand.page.evaluate(() => {
+    for (const style of app.doc.textStyles.values()) style.height = 4
+  })
   await hand.type('dli', '0,0', '10,0', '5,-5')
   await hand.page.evaluate(() => {
     const row = app.doc.entities.at(-1)
-    if (row?.type === 'DIMENSION') row.dimOverrides = { DIMLFAC: 5, DIMPOST: 'M<>' }
+    if (row?.type === 'DIMENSION') row.dimOverrides = { DIMLFAC: 5, DIMTXT: 1, DIMPOST: 'M<>' }
     app.doc.header.currentDimStyle = 'Standard'
   })
   await hand.type('dco', '30,0', '')
   const next = await hand.page.evaluate(() => {
     const e = app.doc.entities.at(-1)
-    return e?.type === 'DIMENSION' && [e.style, e.dimText]
+    if (e?.type !== 'DIMENSION') return null
+    const text = app.doc.blocks.get(e.block)?.entities.find(({ type }) => type === 'MTEXT')
+    return [e.style, e.dimText, text?.type === 'MTEXT' && text.height]
   })
-  expect(next).toEqual(['ISO-25', '100'])
+  expect(next).toEqual(['ISO-25', '100', 4])
 })
 
 test('a chain goes on from the last dimension that is still there', async () => {
@@ -510,4 +515,13 @@ test('text and patterns too small to see tell where their scale is, arrowheads w
   })
   await hand.type('nonsense', 'rec', '0,0', '900,600', 'ze', 'dli', '0,0', '900,0', '0,-50')
   expect(await hand.toast()).toBe('Unknown command "nonsense".')
+
+  // Those of 0.18 inches are as on paper.
+  await hand.draw()
+  await hand.page.evaluate(() => {
+    app.doc.units = 1
+    app.doc.header.currentDimStyle = 'Standard'
+  })
+  await hand.type('rec', '0,0', '900,600', 'ze', 'dli', '0,0', '900,0', '0,-50')
+  expect(await hand.toast()).toContain('"Overall scale" of the dimension style to 50 (')
 })

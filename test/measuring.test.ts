@@ -55,7 +55,10 @@ test('distances, radii, angles and areas are measured and listed', async () => {
   // What is taken back is the area, and nothing of the drawing.
   await hand.undo()
   expect(await results()).toBe('Total area = 100 mm²')
+  await hand.undo()
+  expect(await results()).toBe('Total area = 0 mm²')
   expect(await hand.objects()).toHaveLength(5)
+  await hand.redo()
   await hand.redo()
   expect(await results()).toContain('Total area = 21.4602 mm²')
 
@@ -151,6 +154,8 @@ test.each([
     await hand.type('ar', 'a', '60,60', '80,60', '80,80', '')
     await hand.type('210,60', '230,60', '230,80', '')
     expect(await results()).toContain('Total area = 2500000 mm²')
+    await hand.type('u')
+    expect(await results()).toMatch(/^Total area = 500000 mm² {2}\(sheet /)
     await hand.type('d')
     expect(await distance('60,60', '80,60')).toBe(throughWindow)
     await hand.press('Escape')

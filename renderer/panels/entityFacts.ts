@@ -7,6 +7,7 @@ import {
 } from '../../src/core/geometry/coordinates.ts'
 import { plineLength } from '../../src/core/geometry/listing.ts'
 import { dist, LEAST_RATIO } from '../../src/core/geometry/matrix.ts'
+import { toPlaces } from '../../src/core/geometry/measure.ts'
 import { symbolName } from '../../src/core/model/names.ts'
 import type { Document, EllipseEntity, Entity, Point } from '../../src/core/model/types.ts'
 import { inHeight, lettersHeight } from '../../src/core/text/lettersHeight.ts'
@@ -17,7 +18,8 @@ type Fact = readonly [label: string, text: string]
 function factNumber(value: number): string {
   const size = Math.abs(value)
   if (size > 0 && size < 1e-6) return value.toPrecision(4)
-  const text = size >= 100 ? value.toFixed(2) : size >= 1 ? value.toFixed(3) : value.toPrecision(4)
+  const text =
+    size >= 100 ? toPlaces(value, 2) : size >= 1 ? toPlaces(value, 3) : value.toPrecision(4)
   return String(Number(text))
 }
 

@@ -2,7 +2,7 @@
 import { MODEL } from '../../src/core/layouts/spaces.ts'
 import type { Document, Entity } from '../../src/core/model/types.ts'
 import { isSample, SCHEDULE_LAYER } from '../../src/core/symbols/samples.ts'
-import { placeSchedule, scheduleTextHeight } from '../../src/core/symbols/schedule.ts'
+import { placeSchedule, textHeightOnPlan } from '../../src/core/symbols/schedule.ts'
 import {
   countHiddenSymbols,
   countSymbols,
@@ -57,7 +57,7 @@ export async function symcountDialog(app: App): Promise<void> {
   const references = referencesIn(scope, fileDoc)
   const isPaper = vp.layout !== null && !vp.mspace
   const scale = isPaper ? 1 : app.symbolsPanel.drawingScale
-  const usual = scheduleTextHeight(shownUnits(app), scale)
+  const usual = textHeightOnPlan(shownUnits(app), scale)
   let count: SymbolCount = { rows: [], total: 0 }
 
   const nested = el('input', { type: 'checkbox', onchange: () => recount() })

@@ -3,10 +3,10 @@
  * see, which looks as if they were missing: once for each drawing, the user is told where the scale is.
  */
 import { layoutMmPerUnit, viewportScale } from '../../src/core/layouts/viewports.ts'
-import { rootOf } from '../../src/core/model/document.ts'
+import { mmPerUnit, rootOf } from '../../src/core/model/document.ts'
 import type { DimensionStyle, Document, PatternLine, Point } from '../../src/core/model/types.ts'
 import { hatchFamily, lineSpacing } from '../../src/core/scene/drawn/hatchLines.ts'
-import { scheduleTextHeight } from '../../src/core/symbols/schedule.ts'
+import { textHeightOnPlan } from '../../src/core/symbols/schedule.ts'
 import type { LibrarySymbol } from '../../src/core/symbols/symbol.ts'
 import type { AppHost } from '../app/host.ts'
 import { shownUnits } from '../app/units.ts'
@@ -40,30 +40,33 @@ export function pixelsPerUnit({ layout, mspace, view }: Viewport): number {
   return (PIXELS_PER_MM * layoutMmPerUnit(layout.plot)) / scale
 }
 
+const heightOnPlan = (host: AppHost): number => textHeightOnPlan(shownUnits(host), 50)
+
+/** Letters as high as on a plan are right, and only seen from afar. */
+function hintLetters(host: AppHost, height: number, text: string): boolean {
+  // They need more to be told apart than lines do.
+  return height < heightOnPlan(host) && hint(host, toldOfText, height / 2, text)
+}
+
 export function hintDimensionScale(host: AppHost, { DIMTXT, DIMSCALE }: DimensionStyle): boolean {
   if ((Number(DIMSCALE) || 1) !== 1) return false
   const height = Number(DIMTXT)
-  // The sizes of a style are those on paper only where one unit is a millimetre or an inch.
-  const scale = scheduleTextHeight(shownUnits(host), 50) / height
-  // Right for a plan, and only seen from afar.
-  if (scale <= 1) return false
-  return hint(
+  const millimetres = height * mmPerUnit(shownUnits(host))
+  // The sizes of a style are those on paper, but perhaps not in the unit of the drawing.
+  const isAsOnPaper = millimetres >= 1 && millimetres <= 10
+  const scale = isAsOnPaper ? 50 : Number((heightOnPlan(host) / height).toPrecision(2))
+  return hintLetters(
     host,
-    toldOfText,
-    // Letters need more to be told apart than lines do.
-    height / 2,
-    `The text of the dimension is too small to see here. For a plan at 1:50, set "Overall scale" of the dimension style to ${Number(scale.toPrecision(2))} (DIMSTYLE, Modify…).`,
+    height,
+    `The text of the dimension is too small to see here. For a plan at 1:50, set "Overall scale" of the dimension style to ${scale} (DIMSTYLE, Modify…).`,
   )
 }
 
 export function hintTextHeight(host: AppHost, height: number): void {
-  const usual = Number(scheduleTextHeight(shownUnits(host), 50).toPrecision(3))
-  // Right for a plan, and only seen from afar.
-  if (height >= usual) return
-  hint(
+  const usual = Number(heightOnPlan(host).toPrecision(3))
+  hintLetters(
     host,
-    toldOfText,
-    height / 2,
+    height,
     `The text is too small to see here. On a plan at 1:50, the usual height is ${usual}: undo, and enter that.`,
   )
 }

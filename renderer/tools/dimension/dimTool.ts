@@ -208,10 +208,11 @@ export abstract class DimTool extends Tool {
   }
 
   private template(style: string): DimensionEntity {
-    const own = this.former && variablesOfRow(this.former)
-    const template: DimensionEntity = { ...makeDimension('', this.props()), style }
-    if (own && Object.keys(own).length) template.dimOverrides = own
-    return measuredHere(this.vp, scaledHere(this.vp, template, this.former, this.lastOfStyle))
+    const { former, vp } = this
+    // The picture of the former one shows which of its text heights counts.
+    const template = { ...makeDimension(former?.block ?? '', this.props()), style }
+    if (former) template.dimOverrides = variablesOfRow(former)
+    return measuredHere(vp, scaledHere(vp, template, former, this.lastOfStyle))
   }
 
   protected place(def: DimensionDefinition): DimensionEntity {

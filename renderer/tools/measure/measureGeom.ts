@@ -5,7 +5,6 @@
 import { bearing } from '../../../src/core/geometry/coordinates.ts'
 import { ccwSweep, DEG, dist } from '../../../src/core/geometry/matrix.ts'
 import {
-  AreaTotal,
   angleAt,
   entityMeasure,
   formatLength,
@@ -52,6 +51,8 @@ type Mode = 'distance' | 'radius' | 'angle' | 'area'
 type SubMode = 'pick' | 'vertex' | 'points' | 'object'
 type Format = (value: number) => string
 type Shape = readonly (readonly Point[])[]
+type SumMode = 'add' | 'subtract'
+type AreaMeasure = Measure & { loops?: number }
 
 const MODES = '   [Distance/Radius/aNgle/ARea/eXit]'
 const MODE_WORDS: Readonly<Record<string, Mode>> = {
@@ -66,27 +67,14 @@ const MODE_WORDS: Readonly<Record<string, Mode>> = {
   area: 'area',
 }
 
-/** What an area of a total was given by, and the total before it. */
+/** An area of a sum. */
 interface Summand {
-  before: RunningTotal
-  sub: SubMode
-  given: readonly Point[]
-}
-
-/** The sum of areas, with what it is in the model while all of them lie in windows of the sheet. */
-class RunningTotal extends AreaTotal {
-  /** Undefined before the first area, null once they don't share a window. */
-  vp: ViewportEntity | null | undefined = undefined
-  /** Each area lies in a window, though not all in the same one: only their sum in the model means anything. */
-  isOfModel = true
-  model = 0
-
-  add(area: number, vp: ViewportEntity | null, scale: number): void {
-    this.push(area)
-    this.model += (this.mode === 'subtract' ? -1 : 1) * area * scale * scale
-    this.vp = this.vp === undefined || this.vp === vp ? vp : null
-    this.isOfModel &&= vp !== null
-  }
+  mode: SumMode
+  measure: AreaMeasure
+  shape: Shape
+  /** The window of the sheet that it lies in, and what it is in the model behind that. */
+  vp: ViewportEntity | null
+  model: number
 }
 
 class MeasureGeomTool implements ToolContract {
@@ -96,9 +84,12 @@ class MeasureGeomTool implements ToolContract {
   sub: SubMode = 'pick'
   pts: Point[] = []
   private picked: PickedSegment | null = null
-  private total: RunningTotal | null = null
-  /** The areas of the total, the newest last. */
-  private summands: Summand[] = []
+  /** What the next area does to the sum; null while there is none. */
+  private summing: SumMode | null = null
+  /** The newest last. */
+  private summands: readonly Summand[] = []
+  /** Undone areas, by the point that redo gives again for them. */
+  private readonly takenAreas = new WeakMap<Point, Summand>()
   /** The sheet's windows and their clip boundaries, while they are needed. */
   private vports: Entity[] | null = null
   private readonly h: AppHost
@@ -116,7 +107,7 @@ class MeasureGeomTool implements ToolContract {
   }
 
   private ask(): readonly [text: string, offersModes: boolean] {
-    const { mode, sub, pts, picked, total } = this
+    const { mode, sub, pts, picked, summing } = this
     switch (mode) {
       case 'distance':
         return [pts.length ? 'second point' : 'first point', true]
@@ -131,7 +122,7 @@ class MeasureGeomTool implements ToolContract {
         return [picked ? 'select second line' : first, true]
       }
       case 'area': {
-        const tag = total ? `(${total.mode.toUpperCase()} mode) ` : ''
+        const tag = summing ? `(${summing.toUpperCase()} mode) ` : ''
         if (sub === 'object') {
           const asked = 'select a closed object, or click inside a closed shape (Enter = points)'
           return [tag + asked, false]
@@ -139,8 +130,8 @@ class MeasureGeomTool implements ToolContract {
         if (pts.length) return [`${tag}next point (C or Enter = close, U = undo)`, false]
         const options = [
           'Object',
-          total?.mode !== 'add' && 'Add area',
-          total?.mode !== 'subtract' && 'Subtract area',
+          summing !== 'add' && 'Add area',
+          summing !== 'subtract' && 'Subtract area',
           'eXit',
         ]
         return [`${tag}first corner point or [${options.filter(Boolean).join('/')}] <Object>`, true]
@@ -192,7 +183,7 @@ class MeasureGeomTool implements ToolContract {
   setMode(mode: Mode): void {
     this.clearMarks()
     this.mode = mode
-    this.total = null
+    this.summing = null
     this.summands = []
     this.sub = mode === 'area' ? 'points' : 'pick'
     this.reset()
@@ -253,25 +244,21 @@ class MeasureGeomTool implements ToolContract {
     return taken
   }
 
-  /** Takes the newest area out of the total, as far as the last point that it was given by. */
   private takeArea(): Point | null {
-    const newest = this.summands.pop()
-    const taken = newest?.given.at(-1)
-    if (!newest || !taken) return null
-    const { before, sub, given } = newest
+    const newest = this.summands.at(-1)
+    if (!newest) return null
+    this.summands = this.summands.slice(0, -1)
+    this.summing = newest.mode
     this.clearMarks()
-    this.total = before
-    this.sub = sub
-    this.pts = given.slice(0, -1)
-    this.vp.lastPoint = this.pts.at(-1) ?? null
-    const sum = this.written(before)
-    this.result(`Area (${before.mode})`, () => [sum()])
-    return taken
+    const sum = this.sumSoFar()
+    this.result(`Area (${newest.mode})`, () => [sum()])
+    const at = { ...newest.shape[0][0] }
+    this.takenAreas.set(at, newest)
+    return at
   }
 
-  private sum(mode: AreaTotal['mode']): void {
-    this.total ??= new RunningTotal()
-    this.total.mode = mode
+  private sum(mode: SumMode): void {
+    this.summing = mode
     this.reset()
     this.sub = 'points'
   }
@@ -305,7 +292,11 @@ class MeasureGeomTool implements ToolContract {
     const raw = ev?.raw ?? p
     // An undo may have changed them.
     this.vports = null
-    if (this.mode === 'distance') this.clickDistance(p)
+    const undone = this.takenAreas.get(p)
+    if (undone) {
+      this.summing = undone.mode
+      this.addArea(undone.measure, undone.shape)
+    } else if (this.mode === 'distance') this.clickDistance(p)
     else if (this.mode === 'radius') this.pickRadius(raw)
     else if (this.mode === 'angle') this.clickAngle(p, raw)
     else if (this.sub === 'object') this.pickArea(raw)
@@ -452,12 +443,12 @@ class MeasureGeomTool implements ToolContract {
   closeArea(): void {
     const { pts } = this
     this.reset()
-    this.addArea(loopMeasure(pts), [[...pts, pts[0]]], pts)
+    this.addArea(loopMeasure(pts), [[...pts, pts[0]]])
   }
 
   pickArea(raw: Point): void {
     const found = this.measuredAt(raw) ?? this.measuredAround(raw)
-    if (found) this.addArea(found.measure, found.shape, [raw])
+    if (found) this.addArea(found.measure, found.shape)
     else if (found === null) {
       this.h.toast(
         'Select a closed polyline, circle, ellipse, hatch or closed spline, or click inside a closed shape.',
@@ -495,27 +486,33 @@ class MeasureGeomTool implements ToolContract {
   }
 
   /** To be taken when measuring, as `dual` is. */
-  private written({ model, total, vp = null, isOfModel }: RunningTotal): () => string {
-    const { dual } = this
-    const isModelOnly = isOfModel && !vp
-    return () =>
-      `Total area = ${isModelOnly ? this.area(model) : dual(model, total, vp, this.area)}`
+  private sumSoFar(): () => string {
+    const { dual, summands } = this
+    const total = (sizeOf: (summand: Summand) => number) =>
+      summands.reduce((sum, each) => sum + (each.mode === 'add' ? 1 : -1) * sizeOf(each), 0)
+    const model = total((each) => each.model)
+    const sheet = total(({ measure }) => measure.area)
+    const windows = new Set(summands.map(({ vp }) => vp))
+    const vp = windows.size === 1 ? summands[0].vp : null
+    // Windows have scales of their own: on the sheet, their sum would mean nothing.
+    const isOfModel = windows.size > 1 && !windows.has(null)
+    return () => `Total area = ${isOfModel ? this.area(model) : dual(model, sheet, vp, this.area)}`
   }
 
-  addArea(measure: Measure & { loops?: number }, shape: Shape, given: readonly Point[]): void {
+  addArea(measure: AreaMeasure, shape: Shape): void {
     this.mark({ shape })
-    const { total, dual, sub } = this
+    const { summing, dual } = this
     const { area, perimeter, loops = 1 } = measure
     const v = this.throughViewport(shape.flat())
     const scale = v ? viewportScale(v) : 1
-    if (total) {
-      this.summands.push({ before: Object.assign(new RunningTotal(), total), sub, given })
-      total.add(area, v, scale)
+    const model = area * scale * scale
+    if (summing) {
+      this.summands = [...this.summands, { mode: summing, measure, shape, vp: v, model }]
     }
-    const sum = total && this.written(total)
+    const sum = summing && this.sumSoFar()
 
     const lines = () => {
-      const size = dual(area * scale * scale, area, v, this.area)
+      const size = dual(model, area, v, this.area)
       const length = dual(perimeter * scale, perimeter, v, this.len)
       return [
         ...(v
@@ -525,7 +522,7 @@ class MeasureGeomTool implements ToolContract {
         ...(sum ? [sum()] : []),
       ]
     }
-    this.result(total ? `Area (${total.mode})` : 'Area', lines)
+    this.result(summing ? `Area (${summing})` : 'Area', lines)
   }
 
   draw(ctx: CanvasRenderingContext2D): void {

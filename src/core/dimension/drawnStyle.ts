@@ -66,16 +66,17 @@ function withTextHeight(
 
 const hasOwnHeight = ({ dimOverrides }: Shown): boolean => dimOverrides?.DIMTXT !== undefined
 
-/** What the dimensions of a row have in common; a prefix, a tolerance or a place of its text is one's alone. */
-const OF_ROW: ReadonlySet<string> = new Set([
-  ...['DIMSCALE', 'DIMLFAC', 'DIMTXT', 'DIMTXSTY', 'DIMTAD', 'DIMTIH', 'DIMTOH', 'DIMGAP'],
-  ...['DIMLUNIT', 'DIMDEC', 'DIMDSEP', 'DIMZIN', 'DIMRND', 'DIMFRAC'],
-  ...['DIMBLK', 'DIMASZ', 'DIMEXO', 'DIMEXE', 'DIMCLRD', 'DIMCLRE', 'DIMCLRT'],
+/** What is one dimension's alone: its prefix, its tolerance, lines that it hides, the place of its text. */
+const ONES_OWN: ReadonlySet<string> = new Set([
+  ...['DIMPOST', 'DIMAPOST', 'DIMTOL', 'DIMLIM', 'DIMTP', 'DIMTM'],
+  ...['DIMSE1', 'DIMSE2', 'DIMSD1', 'DIMSD2'],
+  ...['DIMJUST', 'DIMTMOVE', 'DIMTIX', 'DIMATFIT', 'DIMSOXD'],
 ])
 
-/** The variables that a dimension sets for itself and the next one of its row needs, to say lengths as it does. */
+/** The variables that a dimension sets for itself and the next one of its row needs, to look and measure as it does. */
 export function variablesOfRow({ dimOverrides = {} }: DimensionEntity): DimensionOverrides {
-  return Object.fromEntries(Object.entries(dimOverrides).filter(([name]) => OF_ROW.has(name)))
+  const shared = Object.entries(dimOverrides).filter(([name]) => !ONES_OWN.has(name))
+  return Object.fromEntries(shared)
 }
 
 /** How long the arrowheads of a dimension or leader are, and the hook line of a leader. */

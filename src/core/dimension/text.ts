@@ -3,6 +3,7 @@
  * suppression of its style, with tolerances or limits, the value in a second unit, the style's prefix and
  * suffix, and the text that a person put in its place.
  */
+import { MOST_DECIMALS, settled, toPlaces } from '../geometry/measure.ts'
 import type { DimensionStyle } from '../model/types.ts'
 import { stackCode } from '../text/mtext.ts'
 import { numberOf, textOf } from './variables.ts'
@@ -12,16 +13,10 @@ const ENGINEERING = 3
 const ARCHITECTURAL = 4
 const NO_LEADING_ZERO = 4
 const NO_TRAILING_ZEROS = 8
-/** More decimals than this no style has; a file may say anything. */
-const MOST_DECIMALS = 8
 
 function decimalPlaces(decimals: number): number {
   return Math.min(MOST_DECIMALS, Math.max(0, Math.trunc(decimals) || 0))
 }
-
-/** Half a digit is rounded up, also where the computer holds a little less: 67.85 is 67.9. */
-const toPlaces = (magnitude: number, places: number): string =>
-  (magnitude * (1 + Number.EPSILON)).toFixed(places)
 
 /**
  * A number with `decimals` places; `suppressed` holds the zero suppression bits, `separator` the code
@@ -43,12 +38,6 @@ export function fmtDecimal(
   }
   return value < 0 && !isZero ? `-${text}` : text
 }
-
-/**
- * The value without the rounding of the points that it was measured between: half a digit is rounded up,
- * wherever the dimension lies and however it is turned.
- */
-const settled = (value: number): number => Number(value.toFixed(MOST_DECIMALS))
 
 /** To the style's increment for lengths, where it has one. */
 function rounded(value: number, style: DimensionStyle): number {
@@ -154,7 +143,7 @@ export function formatAngle(radians: number, style: DimensionStyle): string {
   const zeros = numberOf(style, 'DIMAZIN', 0)
   const suppressed = (zeros & 1 ? NO_LEADING_ZERO : 0) | (zeros & 2 ? NO_TRAILING_ZEROS : 0)
   const write = (value: number) =>
-    fmtDecimal(settled(value), decimals, suppressed, numberOf(style, 'DIMDSEP', POINT))
+    fmtDecimal(value, decimals, suppressed, numberOf(style, 'DIMDSEP', POINT))
   const degrees = (radians * 180) / Math.PI
   switch (numberOf(style, 'DIMAUNIT', 0)) {
     case 1: {

@@ -100,9 +100,9 @@ export function pastedDimension(
   if (isAnew) wanted.DIMDEC = decimalsBeside(here, style, scale, e.measurement)
   const dimOverrides = ownVariables(e, wanted, here)
   // Its text style may have another height for itself here, or none.
-  const drawn = scale === 1 ? style : wanted
-  const height = scale === 1 ? fixedTextHeight(source, style) : 0
-  if (fixedTextHeight(doc, drawn) !== height) dimOverrides.DIMTXT = numberOf(drawn, 'DIMTXT', 0)
+  const fixedHeight = scale === 1 ? fixedTextHeight(source, style) : 0
+  if (fixedTextHeight(doc, style) !== fixedHeight)
+    dimOverrides.DIMTXT = numberOf(style, 'DIMTXT', 0)
   const copy = Object.keys(dimOverrides).length ? { ...e, dimOverrides } : e
   if (isTranslation(m)) return { dimension: shiftDimension(doc, copy, m), isRedrawn: false }
   // Beside a picture in the old units, the heights in the new ones would mean nothing.

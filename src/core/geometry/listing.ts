@@ -13,6 +13,7 @@ import {
   formatNumber,
   loopMeasure,
   segmentLength,
+  toPlaces,
 } from './measure.ts'
 
 export interface NumberForm {
@@ -100,7 +101,7 @@ class Wording {
 
   /** How far an object is turned. Always with four decimals, whatever the drawing's lengths have. */
   turn(degrees = 0): string {
-    const rounded = Number(inTurn(degrees).toFixed(4)) % 360
+    const rounded = Number(toPlaces(inTurn(degrees), 4)) % 360
     return `${formatNumber(rounded, 4)}°`
   }
 

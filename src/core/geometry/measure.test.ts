@@ -121,8 +121,11 @@ test.each([
   [-0.00001, 4, '0'],
   [1 / 3, 9, '0.3333'],
   [1.5e30, 2, '1.5e+30'],
-  // a half that lies a little below in binary
+  // a half that lies a little below in binary, or between far-off points
   [-2.675, 2, '-2.68'],
+  [5_400_001.005 - 5_400_000, 2, '1.01'],
+  [0.000000004, 8, '0'],
+  [1e15, 8, '1000000000000000'],
 ])('%d with %d decimals reads %s', (value, precision, text) => {
   expect(formatNumber(value, precision)).toBe(text)
 })

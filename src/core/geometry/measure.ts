@@ -42,18 +42,31 @@ export function unitLabel(insunits: number): string {
   return INSUNITS.find(([code]) => code === insunits)?.[2] ?? ''
 }
 
+/** More decimals than this no length or angle is shown with; a file may say anything. */
+export const MOST_DECIMALS = 8
+
 /** The decimals that a drawing asks for ($LUPREC), or 4. */
 export function lengthPrecision(luprec: unknown): number {
-  const isPrecision = Number.isInteger(luprec) && Number(luprec) >= 0 && Number(luprec) <= 8
-  return isPrecision ? Number(luprec) : 4
+  const decimals = Number(luprec)
+  const isPrecision = Number.isInteger(luprec) && decimals >= 0 && decimals <= MOST_DECIMALS
+  return isPrecision ? decimals : 4
 }
 
-/** Far less than what anybody measures, and more than what a half lacks in binary or between far-off points. */
-const UNDER_HALF = 1e-9
+/** Less than half of the last digit that can be shown. */
+const UNDER_HALF = 4e-9
 
-/** A number without trailing zeros. Half a digit is rounded up, as in dimensions: 2.675 is 2.68. */
+/** The value without the rounding of the points that it was measured between, wherever these lie. */
+export const settled = (value: number): number => Number(value.toFixed(MOST_DECIMALS))
+
+/** Half a digit is rounded up, away from zero, also where the computer holds a little less: 2.675 is 2.68. */
+export function toPlaces(value: number, places: number): string {
+  const measured = settled(value)
+  return (measured + Math.sign(measured) * UNDER_HALF).toFixed(places)
+}
+
+/** A number without trailing zeros. */
 export function formatNumber(value: number, precision: unknown = 4): string {
-  const text = (value + Math.sign(value) * UNDER_HALF).toFixed(lengthPrecision(precision))
+  const text = toPlaces(value, lengthPrecision(precision))
   const short = text.replace(/(\.\d*?)0+$/, '$1').replace(/\.$/, '')
   return short === '-0' ? '0' : short
 }
@@ -324,17 +337,6 @@ export function angleAt(vertex: Point, p1: Point, p2: Point): number {
   const second = Math.atan2(p2.y - vertex.y, p2.x - vertex.x)
   const angle = Math.abs((second - first) / DEG) % 360
   return angle > 180 ? 360 - angle : angle
-}
-
-/** The running total of AREA's add and subtract modes. */
-export class AreaTotal {
-  total = 0
-  mode: 'add' | 'subtract' = 'add'
-
-  push(area: number): number {
-    this.total += this.mode === 'subtract' ? -area : area
-    return this.total
-  }
 }
 
 /** Whether a drawing said to be in millimetres lies where survey coordinates in metres lie. */

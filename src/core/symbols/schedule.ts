@@ -41,8 +41,8 @@ const PICTURES = 0
 /** The column that grows when the title is longer than the table. */
 const GROWING = 1
 
-/** The usual text height of a schedule, in drawing units. */
-export function scheduleTextHeight(units: number, drawingScale: number): number {
+/** The usual height of texts on a plan at 1 : `drawingScale`, in drawing units. */
+export function textHeightOnPlan(units: number, drawingScale: number): number {
   return TEXT_HEIGHT * (drawingScale > 0 ? drawingScale : 1) * unitScale(MILLIMETRES, units)
 }
 

@@ -5,7 +5,7 @@ import { makeInsert, makeLine } from '../model/entities.ts'
 import { Session } from '../model/session.ts'
 import type { Document, Entity, InsertEntity } from '../model/types.ts'
 import { isSample } from './samples.ts'
-import { placeSchedule, scheduleTextHeight } from './schedule.ts'
+import { placeSchedule, textHeightOnPlan } from './schedule.ts'
 import { countHiddenSymbols, countSymbols, symcountCsv } from './symbolCount.ts'
 
 const o = { x: 0, y: 0 }
@@ -90,7 +90,7 @@ test.each([
   [0, 1, 2.5],
   [1, 0, 0.0984252],
 ])('texts of a schedule in units %i at 1:%i are %d high', (units, scale, height) => {
-  expect(scheduleTextHeight(units, scale)).toBeCloseTo(height, 7)
+  expect(textHeightOnPlan(units, scale)).toBeCloseTo(height, 7)
 })
 
 test('a schedule is a table with a picture in each symbol cell, and one step', () => {
