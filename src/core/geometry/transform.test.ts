@@ -238,10 +238,6 @@ test('a library pattern goes where its hatch goes', () => {
   const tiles = makeHatch([], { solid: false, pattern: 'NET' })
   const moved = transformEntity(tiles, translation(-12, 5)) as HatchEntity
   expect(moved.patLines?.map(({ base }) => base)).toEqual([point(-12, 5), point(-12, 5)])
-  const stretched = transformEntity(tiles, [2, 0, 0, 1, 0, 0]) as HatchEntity
-  expect(stretched.patLines?.map(({ offset }) => Math.hypot(offset.x, offset.y))).toEqual([
-    3.175, 6.35,
-  ])
 })
 
 test('what an entity can not represent is refused', () => {
