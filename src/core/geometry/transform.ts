@@ -451,8 +451,11 @@ function transformHatch(e: HatchEntity, m: Matrix): HatchEntity {
     loops: e.loops.map((loop) => placedLoop(loop, m)),
   }
   // A name and an angle can't say where a pattern begins, or that it is mirrored; its lines can.
-  const isNamed = !e.solid && e.pattern !== 'SOLID' && !e.patLines?.length
-  const lines = isNamed ? patternLines(e.pattern, e.scale || 1, e.angle || 0) : e.patLines
+  const named =
+    (det(m) < 0 || isSimilarity(m)) && !e.solid && e.pattern !== 'SOLID' && !e.patLines?.length
+      ? patternLines(e.pattern, e.scale || 1, e.angle || 0)
+      : null
+  const lines = named ?? e.patLines
   if (lines) fields.patLines = lines.map((line) => placedPatternLine(line, m))
   if (e.pattern !== 'SOLID') {
     fields.scale = (e.scale || 1) * matScale(m)
