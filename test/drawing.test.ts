@@ -356,7 +356,7 @@ test('TEXT writes one line as a text and several as one paragraph text', async (
   expect(await page.evaluate(() => app.defaults.textHeight)).toBe(2)
 })
 
-test('a double click presses nothing in the dialog that its first click opened', async () => {
+test('a double click presses nothing in the dialog that its first click opened, but a third click does', async () => {
   const { page } = quillmere()
   await hand.draw()
   await hand.type('t')
@@ -364,6 +364,8 @@ test('a double click presses nothing in the dialog that its first click opened',
   const cancel = (await page.$('#dlg ::-p-aria([name="Cancel"])'))!
   const { x, y } = await cancel.clickablePoint()
   await cancel.click()
+  await page.mouse.click(x, y, { count: 3 })
+  expect(await page.$('#dlg[open]')).toBeNull()
   await page.mouse.click(x, y, { count: 2 })
   await page.keyboard.type('Kitchen')
   await page.click('#dlg .primary')

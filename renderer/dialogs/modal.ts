@@ -128,14 +128,16 @@ export function modal<Value = true>(
 function ignoreSecondClick(dialog: HTMLDialogElement): void {
   const begun = new AbortController()
   const ignore = (event: MouseEvent) => {
-    // Whatever begins in the dialog is meant for it.
-    if (event.detail < 2) return begun.abort()
+    // Whatever begins in the dialog is meant for it, and so is a third click.
+    if (event.detail !== 2) return begun.abort()
     event.preventDefault()
     event.stopPropagation()
   }
   const options = { capture: true, signal: begun.signal }
   dialog.addEventListener('mousedown', ignore, options)
   dialog.addEventListener('click', ignore, options)
+  // Lists take it for their chosen row.
+  dialog.addEventListener('dblclick', ignore, options)
 }
 
 /** Remembers the dialog that shows, so that it can come back. */
