@@ -124,7 +124,9 @@ test('a chain goes on from the dimension that is selected', async () => {
     hand.page.evaluate((i) => app.vp.setSelection([app.doc.entities.at(i)!.id]), place)
   for (const command of ['dco', 'dba']) {
     await select(-2)
-    await hand.type(command, '12,0', '')
+    await hand.type(command)
+    await hand.doubleClick(12, 0)
+    await hand.press('Enter')
   }
   // Nothing else is one, and no selection is left for the next command.
   await select(0)

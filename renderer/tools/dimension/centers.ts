@@ -54,6 +54,10 @@ export class MarkTool extends PickTool {
     this.marks = []
   }
 
+  override get placesByOneClick(): boolean {
+    return true
+  }
+
   override click(p: Point, ev?: ToolEvent): void {
     const { name, vp } = this
     const at = ev?.raw ?? p

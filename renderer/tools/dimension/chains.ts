@@ -63,6 +63,10 @@ export class DimChainTool extends DimTool {
     return this.mode === 'continue' ? 'select continued dimension' : 'select base dimension'
   }
 
+  override get placesByOneClick(): boolean {
+    return this.base !== null
+  }
+
   protected take(p: Point, raw: Point): void {
     if (this.base) {
       const def = this.next(p)

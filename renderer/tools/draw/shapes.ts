@@ -235,6 +235,10 @@ class DonutTool extends RunTool {
     return true
   }
 
+  override get placesByOneClick(): boolean {
+    return true
+  }
+
   override click(p: Point): void {
     if (this.step !== 'centers') return
     const { inside, outside } = this
