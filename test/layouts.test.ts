@@ -341,12 +341,20 @@ test('what lies beside the window that is worked in does not show, and is not ch
     ['POINT', 1],
     ['nothing', 0],
   ])
+  await hand.type('DLI', '985,905', '995,905', '990,900')
+  const text = await page.evaluate(() => {
+    const made = app.doc.entities.at(-1)
+    return made?.type === 'DIMENSION' && made.p ? `${made.p.x},${made.p.y}` : ''
+  })
+  await hand.type('TEXTEDIT', text)
+  expect(await hand.toast()).toMatch(/^TEXTEDIT edits a dimension's text/)
+  await hand.press('Escape')
   // The circle of the plan runs around the window.
   await page.evaluate(() => {
     app.selectAll()
     app.deleteSelection()
   })
-  expect(await hand.objects()).toEqual(['CIRCLE 1000,1000 r400', 'POINT'])
+  expect(await hand.objects()).toEqual(['CIRCLE 1000,1000 r400', 'POINT', 'DIMENSION'])
 })
 
 test('the hint on an empty sheet goes when a window is made there, or with the sheet', async () => {

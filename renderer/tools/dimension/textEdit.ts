@@ -27,7 +27,8 @@ function editable(e: Entity | null | undefined): DimensionEntity | null {
 function dimensionAt(vp: Viewport, p: Point): DimensionEntity | null {
   const picked = vp.pick(p)
   if (picked) return editable(picked)
-  const { doc, index } = vp
+  const { doc, index, mspace } = vp
+  if (mspace?.holds(p) === false) return null
   const found = doc.entities.findLast(
     (e) => editable(e) && isOnText(e as DimensionEntity, doc, p) && index.sees(e),
   )
