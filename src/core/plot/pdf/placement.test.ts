@@ -35,7 +35,8 @@ test.each<[string, number, number, ModelPageOptions, number[], string[]]>([
     [841.89, 595.28, 0.057],
     [DOT],
   ],
-  ['a small part in its own size', 4, 3, { pageSize: 'A4', scale: 1 }, [841.89, 595.28, 2.835], []],
+  ['a small part at 1:1', 1.5, 1, { pageSize: 'A4', scale: 1 }, [841.89, 595.28, 2.835], []],
+  ['a screw at 1:5', 19, 8, { pageSize: 'A4', scale: 0.2 }, [841.89, 595.28, 0.567], []],
   [
     'paper smaller than the margins',
     10,

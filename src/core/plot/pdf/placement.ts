@@ -78,8 +78,8 @@ export function plotScale(n: number, mmPerUnit = 1): number {
   return mmPerUnit / n
 }
 
-/** What is scaled down further is no plot that anybody wants: a plan drawn in metres that says millimetres. */
-const LEAST_PLOT_MM = 5
+/** Of a plan in metres that says millimetres, no more is left even on the largest paper; details are larger. */
+const LEAST_PLOT_MM = 2
 
 /** The page for a part of model space. */
 export function plotLayout(region: Box, options: ModelPageOptions = {}): PagePlacement {
