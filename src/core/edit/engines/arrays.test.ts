@@ -5,6 +5,7 @@ import {
   makeArc,
   makeCircle,
   makeEllipse,
+  makeHatch,
   makeInsert,
   makeLine,
   makePoint,
@@ -89,6 +90,17 @@ test.each<[string, Entity, PathArray, string[]]>([
   ],
   ['a quarter', makeArc(p(0, 0), 5, 0, 90), { count: 2 }, ['5,0', '0,5 turned 90']],
   [
+    'a hatch with a hole',
+    makeHatch(
+      [makeRect(p(0, 0), p(10, 10)), makeRect(p(4, 4), p(6, 6))].map(({ vertices }) => ({
+        pts: vertices,
+        closed: true,
+      })),
+    ),
+    { count: 2, align: false },
+    ['0,0', '10,10'],
+  ],
+  [
     'a corner after a doubled vertex',
     makePolyline([p(0, 0), p(0, 0), p(0, 10), p(10, 10)]),
     { spacing: 10 },
@@ -145,8 +157,6 @@ test('a symbol with a handle stays on its pipe', () => {
   doc.blocks.set('VALVE', { name: 'VALVE', base: p(0, 0), entities: [handle] })
   const valve = { ...makeInsert('VALVE', p(10, 0)), id: 1 }
   expect(places(arrayPath([valve], line, { count: 2, doc }).add)).toEqual(['0,0', '10,0'])
-  const upright = { center: p(0, 0), count: 2, rotate: false, doc }
-  expect(places(arrayPolar([valve], upright).add)).toEqual(['-10,0'])
 })
 
 test('copies of a dimension are dimensions', () => {

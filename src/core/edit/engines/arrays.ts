@@ -81,7 +81,7 @@ export function arrayPolar(entities: readonly Entity[], options: PolarArray): Ar
   for (let k = 1; k < count; k++) turns.push(rotation(k * step * DEG, center.x, center.y))
   if (rotate) return copiesBy(entities, turns)
 
-  const base = options.basePoint ?? usualBase(entities, options.doc)
+  const base = options.basePoint ?? selectionCentre(entities, options.doc)
   const moves = turns.map((turn) => {
     const { x, y } = apply(turn, base)
     return translation(x - base.x, y - base.y)
@@ -89,19 +89,22 @@ export function arrayPolar(entities: readonly Entity[], options: PolarArray): Ar
   return copiesBy(entities, moves)
 }
 
-/** A symbol alone goes by the point that it was placed by: with a handle or a label, its middle lies elsewhere. */
-function usualBase(entities: readonly Entity[], doc: Document | null = null): Point {
-  const [first, ...others] = entities
-  if (first?.type === 'INSERT' && !others.length) return first.p
+function selectionCentre(entities: readonly Entity[], doc: Document | null = null): Point {
   const box = boxAround(entities, doc)
   return box ? { x: (box.minx + box.maxx) / 2, y: (box.miny + box.maxy) / 2 } : { x: 0, y: 0 }
+}
+
+/** A symbol alone lies on its path as it was placed: with a handle or a label, its middle lies elsewhere. */
+function pointOnPath(entities: readonly Entity[], doc: Document | null): Point {
+  const [first, ...others] = entities
+  return first?.type === 'INSERT' && !others.length ? first.p : selectionCentre(entities, doc)
 }
 
 /** The originals go; all items are copies. */
 export function arrayPath(entities: readonly Entity[], path: Entity, options: PathArray): ArraySet {
   const { align = true, doc = null } = options
   const { curve, count, spacing } = layOut(path, options, doc)
-  const base = options.basePoint ?? usualBase(entities, doc)
+  const base = options.basePoint ?? pointOnPath(entities, doc)
   const first = headingAt(curve, 0)
   const items: Matrix[] = []
   for (let k = 0; k < count; k++) {
@@ -174,7 +177,7 @@ function pathCurve(path: Entity, doc: Document | null): DivisibleCurve {
     default: {
       const [points = [], ...others] = outlinesOf(path, doc)
       // Of a block or reference, nobody knows here which line is meant.
-      if (points.length < 2 || others.length)
+      if (points.length < 2 || (path.type === 'INSERT' && others.length))
         throw unsupportedError(
           `path array along ${path.type}`,
           'the path must be a single line or curve. Draw one over it.',

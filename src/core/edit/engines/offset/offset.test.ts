@@ -14,7 +14,7 @@ import {
   makeText,
   makeXline,
 } from '../../../model/entities.ts'
-import type { Entity, Point, PolylineEntity } from '../../../model/types.ts'
+import type { Entity, Point, PolylineEntity, SplineEntity } from '../../../model/types.ts'
 import { offsetEntity } from './offset.ts'
 
 describe.each([
@@ -474,8 +474,9 @@ test.each<[string, Entity, Point]>([
   expect(dist(nearestPoint(parallel, side)!, side)).toBeLessThan(20)
 })
 
+const at = (x: number, y: number): Point => ({ x, y })
+
 test('the parallel of a spline with an inner corner ends where it meets itself', () => {
-  const at = (x: number, y: number): Point => ({ x, y })
   const corners = [at(0, 0), at(20, 0), at(20, 10), at(10, 10), at(10, 20), at(0, 20), at(0, 0)]
   const third = (a: Point, b: Point) => at((2 * a.x + b.x) / 3, (2 * a.y + b.y) / 3)
   const ctrl = corners.slice(1).flatMap((to, i) => {
@@ -483,17 +484,29 @@ test('the parallel of a spline with an inner corner ends where it meets itself',
     return [from, third(from, to), third(to, from)]
   })
   const knots = [0, ...corners.flatMap((_, i) => [i, i, i]), 6]
-  const source = makeSpline({ ctrl: [...ctrl, corners[0]], knots, closed: true })
+  // Many letters end where they begin without being flagged closed.
+  const source = makeSpline({ ctrl: [...ctrl, corners[0]], knots })
   const [parallel, ...others] = offsetEntity(source, 1, at(15, 15)) as PolylineEntity[]
   expect(others).toEqual([])
   expect(parallel.closed).toBe(true)
   expect(loopMeasure(parallel.vertices).area).toBeCloseTo(22 * 12 + 12 * 10, 6)
 })
 
-test('a spline with a bend too slight to be seen has a spline as its parallel', () => {
-  const ctrl = [0, 4, 8, 12, 16].map((x, i) => ({ x, y: [0, 0, 0, 0.06, 3][i] }))
-  const source = makeSpline({ degree: 2, ctrl, knots: [0, 0, 0, 1, 1, 2, 2, 2] })
-  expect(offsetEntity(source, 0.5, { x: 8, y: 9 })).toMatchObject([{ type: 'SPLINE' }])
+test.each<[string, Partial<SplineEntity>]>([
+  [
+    'bends too slightly to be seen',
+    {
+      ctrl: [at(0, 0), at(4, 0), at(8, 0), at(12, 0.06), at(16, 3)],
+      degree: 2,
+      knots: [0, 0, 0, 1, 1, 2, 2, 2],
+    },
+  ],
+  [
+    'turns in less than the distance',
+    { ctrl: [at(0, 0), at(0, 20), at(10, 20), at(10, 0)], knots: [0, 0, 0, 0, 1, 1, 1, 1] },
+  ],
+])('the parallel of a spline that %s is a spline', (_name, shape) => {
+  expect(offsetEntity(makeSpline(shape), 4, at(5, 9))).toMatchObject([{ type: 'SPLINE' }])
 })
 
 test('an ellipse passes on how it looks and nothing else', () => {

@@ -8,7 +8,6 @@ import {
   derivsAt,
   domain,
   isClosed,
-  type NurbsCurve,
   pointAt,
   samplePoints,
   splineSteps,
@@ -16,17 +15,9 @@ import {
 import { offsetNurbs } from '../../../geometry/curves/nurbsFit.ts'
 import { nearestParam } from '../../../geometry/curves/nurbsHits.ts'
 import { distToSegment, pointInPoly } from '../../../geometry/intersect.ts'
-import {
-  boxOfPoints,
-  dist,
-  EPS,
-  ellipseAxes,
-  ellipsePoint,
-  roundOff,
-  TAU,
-} from '../../../geometry/matrix.ts'
+import { boxOfPoints, dist, EPS, ellipseAxes, ellipsePoint, TAU } from '../../../geometry/matrix.ts'
 import { signedLoopArea } from '../../../geometry/measure.ts'
-import { plSegs } from '../../../geometry/polylineParams.ts'
+import { dot } from '../../../geometry/vectors.ts'
 import { cloneEntity, deepCopy } from '../../../model/document.ts'
 import { entityHead, headOptions } from '../../../model/entities.ts'
 import { notPossibleWith } from '../../../model/refusedKinds.ts'
@@ -40,7 +31,7 @@ import type {
   Vertex,
 } from '../../../model/types.ts'
 import { unsupported } from '../unsupported.ts'
-import { crossesItself, offsetPolyline } from './offsetPolyline.ts'
+import { offsetPolyline } from './offsetPolyline.ts'
 
 /** Looks like its source, but for its transparency. */
 function polylineLike(source: Entity, points: readonly Point[], closed: boolean): PolylineEntity {
@@ -54,16 +45,19 @@ function polylineLike(source: Entity, points: readonly Point[], closed: boolean)
  * may fall into several.
  */
 export function offsetEntity(e: Entity, distance: number, side: Point): Entity[] {
-  if (e.type === 'SPLINE') return offsetSpline(e, distance, side)
-  if (e.type !== 'LWPOLYLINE') return [parallelTo(e, distance, side)]
-  return offsetPolyline(e, distance, side).map((outline) => ({ ...cloneEntity(e), ...outline }))
+  if (e.type === 'LWPOLYLINE') {
+    return offsetPolyline(e, distance, side).map((outline) => ({ ...cloneEntity(e), ...outline }))
+  }
+  // Beside an inner corner the parallel of a spline would run past itself, and a laser cut notches into the part.
+  const angular = e.type === 'SPLINE' && angularOutline(e)
+  if (!angular) return [parallelTo(e, distance, side)]
+  return offsetPolyline(angular, distance, side).map((outline) => ({
+    ...polylineLike(e, [], outline.closed),
+    ...outline,
+  }))
 }
 
-function parallelTo(
-  e: Exclude<Entity, PolylineEntity | SplineEntity>,
-  distance: number,
-  side: Point,
-): Entity {
+function parallelTo(e: Exclude<Entity, PolylineEntity>, distance: number, side: Point): Entity {
   switch (e.type) {
     case 'LINE':
       return offsetLine(e, distance, side)
@@ -81,6 +75,8 @@ function parallelTo(
     }
     case 'ELLIPSE':
       return offsetEllipse(e, distance, side)
+    case 'SPLINE':
+      return offsetSpline(e, distance, side)
     default:
       throw unsupported(`offset of ${e.type}`, notPossibleWith(e.type))
   }
@@ -159,11 +155,7 @@ function offsetEllipse(e: EllipseEntity, distance: number, side: Point): Polylin
   return polylineLike(e, points, whole)
 }
 
-function offsetSpline(
-  e: SplineEntity,
-  distance: number,
-  side: Point,
-): (SplineEntity | PolylineEntity)[] {
+function offsetSpline(e: SplineEntity, distance: number, side: Point): SplineEntity {
   const curve = nurbsOf(e)
   if (!curve) throw unsupported('spline without control or fit points')
   const closed = isClosed(curve)
@@ -183,36 +175,37 @@ function offsetSpline(
   const box = boxOfPoints(outline)
   const size = box ? Math.hypot(box.maxx - box.minx, box.maxy - box.miny) : 0
   const offset = offsetNurbs(curve, left ? distance : -distance, 1e-6 * (size + distance))
-  const source = outlineOf(curve, closed, size)
-  const tolerance = 1e-9 * (size + distance) + roundOff(source.vertices[0])
-  const isTangled = (outline: Shape) => crossesItself(plSegs(outline), tolerance, SLIGHT_BEND)
-  // In an inner corner the parallel runs past itself, and a laser would cut notches into the part.
-  if (!isTangled(outlineOf(offset, closed, size)) || isTangled(source)) {
-    return [{ ...splineEntity(e, offset, closed), id: 0 }]
-  }
-  return offsetPolyline(source, distance, side).map((outline) => ({
-    ...polylineLike(e, [], closed),
-    ...outline,
-  }))
+  return { ...splineEntity(e, offset, closed), id: 0 }
 }
 
-type Shape = Pick<PolylineEntity, 'vertices' | 'closed'>
-
-/** Many a smooth spline turns by a little at its knots, in radians, where nobody sees its parallel run past itself. */
+/** Many a smooth spline turns by a little at its knots, in radians, where nobody sees it. */
 const SLIGHT_BEND = 0.05
 
 /** How finely a spline is followed, as a share of its size: the width of a cut is small beside a letter. */
 const SPLINE_TOLERANCE = 1e-5
 const SPAN_STEPS = 4
 
-/** Its corners lie at knots, which are all met. */
-function outlineOf(curve: NurbsCurve, closed: boolean, size: number): Shape {
+/** A spline with corners as a polyline; null for a smooth one. */
+function angularOutline(e: SplineEntity): Pick<PolylineEntity, 'vertices' | 'closed'> | null {
+  const curve = nurbsOf(e)
+  if (!curve) return null
+  // Many letters end where they begin without being flagged closed.
+  const closed = isClosed({ ...curve, closed: true })
   const [t0, t1] = domain(curve)
-  const knots = [...new Set([t0, ...curve.U.filter((knot) => knot > t0 && knot < t1), t1])]
+  const knots = [...new Set(curve.U.filter((knot) => knot > t0 && knot < t1))]
+  const isCorner = (end: number, start: number): boolean => {
+    const [before, after] = [derivsAt(curve, end, true).d1, derivsAt(curve, start).d1]
+    const speeds = Math.hypot(before.x, before.y) * Math.hypot(after.x, after.y)
+    return dot(before, after) < Math.cos(SLIGHT_BEND) * speeds
+  }
+  if (!knots.some((knot) => isCorner(knot, knot)) && !(closed && isCorner(t1, t0))) return null
+
+  const box = boxOfPoints(samplePoints(curve, t0, t1, splineSteps(curve.P.length)))
+  const size = box ? Math.hypot(box.maxx - box.minx, box.maxy - box.miny) : 0
   const at = (t: number) => pointAt(curve, t)
-  const points = knots
-    .slice(1)
-    .flatMap((knot, i) => follow(at, [knots[i], knot], SPAN_STEPS, SPLINE_TOLERANCE * size))
+  const points = [t0, ...knots].flatMap((knot, i) =>
+    follow(at, [knot, knots[i] ?? t1], SPAN_STEPS, SPLINE_TOLERANCE * size),
+  )
   if (!closed) points.push(at(t1))
   return { vertices: points.map(({ x, y }) => ({ x, y, bulge: 0 })), closed }
 }

@@ -99,12 +99,8 @@ function isParallel(
   )
 }
 
-/** Whether two segments cross between their ends, at more than the angle given (its sine). */
-export function crossesItself(
-  segments: readonly PolylineSegment[],
-  tolerance: number,
-  angle = 1e-6,
-): boolean {
+/** Whether two segments cross between their ends. */
+function crossesItself(segments: readonly PolylineSegment[], tolerance: number): boolean {
   const runs = runsOf(segments)
   const isEnd = ({ a, b }: PolylineSegment, p: Point) =>
     dist(a, p) <= 100 * tolerance || dist(b, p) <= 100 * tolerance
@@ -118,7 +114,7 @@ export function crossesItself(
         return primIntersections(primOf(segment), primOf(other)).some((p) => {
           if (isEnd(segment, p) || isEnd(other, p)) return false
           const ways = [segment, other].map((each) => heading(each, segParam(each, p)))
-          return Math.abs(cross(ways[0], ways[1])) > angle
+          return Math.abs(cross(ways[0], ways[1])) > 1e-6
         })
       })
   })
