@@ -3,6 +3,7 @@ import { attdefsOf } from '../blocks/attributes.ts'
 import { blockNamed } from '../dimension/blockNames.ts'
 import { parseDxfSteps, readDxfSteps } from '../dxf/read/readDxf.ts'
 import { unwritable } from '../dxf/write/unwritable.ts'
+import { BlockWalker } from '../geometry/blockWalker.ts'
 import { boxOrNull } from '../geometry/bounds.ts'
 import { unionBox } from '../geometry/matrix.ts'
 import { cloneEntity, newDocument } from '../model/document.ts'
@@ -58,6 +59,9 @@ export function symbolsFromDoc(drawing: Document, file = 'Symbol.dxf'): LibraryS
   if (entities.length > MAX_SYMBOL_ENTITIES) throw refusal('more than 20000 objects')
   const blocks = new BlockSource(doc)
   const source = tablesOf(doc)
+  const walker = new BlockWalker()
+  const holdsAnything = (content: readonly Entity[]) =>
+    content.some((e) => e.type !== 'INSERT' || !walker.isHollow(e, doc))
   const symbol = (name: string, base: Point, content: readonly Entity[]): LibrarySymbol => ({
     name,
     base,
@@ -67,7 +71,7 @@ export function symbolsFromDoc(drawing: Document, file = 'Symbol.dxf'): LibraryS
     paper: false,
     source,
   })
-  if (entities.length) {
+  if (holdsAnything(entities)) {
     const name = cleanSymbolName(file)
     const own = placedBlock(doc, entities, name)
     if (own) return [symbol(own.name, own.base, own.entities)]
@@ -76,7 +80,7 @@ export function symbolsFromDoc(drawing: Document, file = 'Symbol.dxf'): LibraryS
   return blocks
     .topLevel()
     .slice(0, MAX_LIBRARY_SYMBOLS)
-    .filter((block) => block.entities.length > 0)
+    .filter((block) => holdsAnything(block.entities))
     .map((block) => symbol(block.name, baseOf(block), block.entities))
 }
 

@@ -196,6 +196,7 @@ test('a symbol leaves out solids, which would be lost with the next save, and ke
   expect(symbol.entities.map(({ type }) => type)).toEqual(['INSERT'])
   expect(symbol.blocks.get('PART')?.entities).toMatchObject([{ type: 'LINE' }])
   expect(symbolsFromDoc(drawing({}, solid))).toEqual([])
+  expect(symbolsFromDoc(drawing({ PART: [solid] }, makeInsert('PART', at(0))))).toEqual([])
 })
 
 test('a symbol brings its layers and linetypes, and leaves those of the drawing alone', () => {
