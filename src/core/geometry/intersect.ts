@@ -33,7 +33,7 @@ import {
   withinSegment,
 } from './primitives.ts'
 import { tessellate } from './tessellate.ts'
-import { cross, direction, dot, minus, polar } from './vectors.ts'
+import { cross, dot, minus, polar } from './vectors.ts'
 
 export interface CurvePoint extends Point {
   /** The parameter on the curve. */
@@ -224,30 +224,32 @@ export function mayFill({ type: a }: Entity, { type: b }: Entity): boolean {
   return (a === 'HATCH' || b === 'HATCH') && !STRAIGHT.has(a) && !STRAIGHT.has(b)
 }
 
-/** Whether two outlines run along each other at `p`, where they meet. */
+/** Whether two outlines run along each other at `p`, where they meet: at a corner, on both sides of it. */
 export function runAlong(A: readonly Primitive[], B: readonly Primitive[], p: Point): boolean {
-  return areAlong(wayAt(A, p), wayAt(B, p))
+  const [a, b] = [waysAt(A, p), waysAt(B, p)]
+  return areAmong(a, b) && areAmong(b, a)
 }
 
 /** The sine of the angle up to which two outlines run along each other: from chord to chord, a curve turns by less. */
 const ALONG = 0.15
 
-function areAlong(a: Point, b: Point): boolean {
-  return cross(a, b) ** 2 <= ALONG ** 2 * dot(a, a) * dot(b, b)
+function areAmong(ways: readonly Point[], others: readonly Point[]): boolean {
+  return ways.every((a) =>
+    others.some((b) => cross(a, b) ** 2 <= ALONG ** 2 * dot(a, a) * dot(b, b)),
+  )
 }
 
-/** Which way the piece runs that comes nearest to `p`. */
-function wayAt(pieces: readonly Primitive[], p: Point): Point {
-  let least = Infinity
-  let way = direction(0)
-  for (const piece of pieces) {
+/** Which ways the pieces run that come nearest to `p`: two where it is a corner, give or take the digits of a file. */
+function waysAt(pieces: readonly Primitive[], p: Point): Point[] {
+  const near = pieces.map((piece) => {
     const q = nearestOnPrimitive(piece, p)
-    const distance = dist(q, p)
-    if (distance >= least) continue
-    least = distance
-    way = piece.k === 'seg' ? vectorOf(piece) : { x: piece.c.y - q.y, y: q.x - piece.c.x }
-  }
-  return way
+    const way = piece.k === 'seg' ? vectorOf(piece) : { x: piece.c.y - q.y, y: q.x - piece.c.x }
+    return { way, distance: dist(q, p) }
+  })
+  const least = near.reduce((nearest, { distance }) => Math.min(nearest, distance), Infinity)
+  return near
+    .filter(({ way, distance }) => distance <= least + 1e-6 * Math.hypot(way.x, way.y))
+    .map(({ way }) => way)
 }
 
 function outlineHits(curve: CurveAdaptor, outline: readonly Primitive[]): Point[] {
@@ -270,7 +272,7 @@ export function splineHits(
     const pieces = toPrims(shape, doc)
     const found = pieces.flatMap((prim) => curveHits(A, prim))
     if (shape.type !== 'HATCH') return found
-    return found.filter((hit) => !areAlong(A.d1!(hit.t), wayAt(pieces, hit)))
+    return found.filter((hit) => !areAmong(waysAt(pieces, hit), [A.d1!(hit.t)]))
   }
   const hits = isComposite(other)
     ? contentHits(other, doc, (A.hull && boxOfPoints(A.hull)) ?? INF_BOX, hitsOn)

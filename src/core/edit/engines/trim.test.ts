@@ -73,6 +73,17 @@ describe.each([
       ['ARC 7: -3,4 3,4'],
     ],
     [
+      'round the corner of a room that is hatched',
+      square,
+      [
+        upright(7),
+        line(5, 3, 15, 3),
+        makeHatch([{ pts: [at(10, 0), at(10, 10), at(0, 10), at(0, 0)], closed: true }]),
+      ],
+      at(9, 0),
+      ['LWPOLYLINE 7: 10,3 7,0'],
+    ],
+    [
       'between two edges',
       base,
       [upright(3), upright(7)],
