@@ -4,7 +4,7 @@
  */
 import type { Box, Document, EllipseEntity, Entity, Point, Vertex } from '../model/types.ts'
 import { bboxOf } from './bounds.ts'
-import { around, boxBetween, INF_BOX } from './boxes.ts'
+import { around, boxBetween, boxDist, INF_BOX, longerSide } from './boxes.ts'
 import { contentHits } from './contentHits.ts'
 import { ellipseRange } from './curvePoints.ts'
 import { nurbsOf } from './curves/nurbs.ts'
@@ -25,6 +25,7 @@ import {
   addDistinct,
   onArc,
   type Primitive,
+  primNear,
   primsIntersections,
   primsWhere,
   type SegmentPrimitive,
@@ -239,18 +240,26 @@ function areAmong(ways: readonly Point[], others: readonly Point[]): boolean {
   )
 }
 
-/** Which ways the pieces run that come nearest to `p`: two where it is a corner, give or take the digits of a file. */
+/** Which ways the pieces run that come nearest to `p`: two where it is a corner of them. */
 function waysAt(pieces: readonly Primitive[], p: Point): Point[] {
-  const near = pieces.map((piece) => {
+  const wayAt = (piece: Primitive) => {
     const q = nearestOnPrimitive(piece, p)
     const way = piece.k === 'seg' ? vectorOf(piece) : { x: piece.c.y - q.y, y: q.x - piece.c.x }
     return { way, distance: dist(q, p) }
-  })
-  const least = near.reduce((nearest, { distance }) => Math.min(nearest, distance), Infinity)
+  }
+  const reach = wayAt(primNear(pieces, p)).distance
+  const near = primsWhere(
+    pieces,
+    (box) => boxDist(box, p) <= reach + ROUNDED * longerSide(box),
+  ).map(wayAt)
+  const least = near.reduce((nearest, { distance }) => Math.min(nearest, distance), reach)
   return near
-    .filter(({ way, distance }) => distance <= least + 1e-6 * Math.hypot(way.x, way.y))
+    .filter(({ way, distance }) => distance <= least + ROUNDED * Math.hypot(way.x, way.y))
     .map(({ way }) => way)
 }
+
+/** Of the length of a piece: files that give few digits place it no better. */
+const ROUNDED = 1e-6
 
 function outlineHits(curve: CurveAdaptor, outline: readonly Primitive[]): Point[] {
   const found: Point[] = []
