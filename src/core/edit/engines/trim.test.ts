@@ -78,7 +78,8 @@ describe.each([
       [
         upright(7),
         line(5, 3, 15, 3),
-        makeHatch([{ pts: [at(10, 0), at(10, 10), at(0, 10), at(0, 0)], closed: true }]),
+        // It begins at another corner.
+        makeHatch([{ pts: [...square.vertices.slice(1), square.vertices[0]], closed: true }]),
       ],
       at(9, 0),
       ['LWPOLYLINE 7: 10,3 7,0'],
