@@ -4,7 +4,7 @@
  */
 import type { Box, Document, EllipseEntity, Entity, Point, Vertex } from '../model/types.ts'
 import { bboxOf } from './bounds.ts'
-import { around, boxBetween, INF_BOX } from './boxes.ts'
+import { around, boxBetween, boxDist, INF_BOX, longerSide } from './boxes.ts'
 import { contentHits } from './contentHits.ts'
 import { ellipseRange } from './curvePoints.ts'
 import { nurbsOf } from './curves/nurbs.ts'
@@ -25,6 +25,7 @@ import {
   addDistinct,
   onArc,
   type Primitive,
+  primNear,
   primsIntersections,
   primsWhere,
   type SegmentPrimitive,
@@ -33,7 +34,7 @@ import {
   withinSegment,
 } from './primitives.ts'
 import { tessellate } from './tessellate.ts'
-import { cross, direction, dot, minus, polar } from './vectors.ts'
+import { cross, dot, minus, polar } from './vectors.ts'
 
 export interface CurvePoint extends Point {
   /** The parameter on the curve. */
@@ -224,31 +225,41 @@ export function mayFill({ type: a }: Entity, { type: b }: Entity): boolean {
   return (a === 'HATCH' || b === 'HATCH') && !STRAIGHT.has(a) && !STRAIGHT.has(b)
 }
 
-/** Whether two outlines run along each other at `p`, where they meet. */
+/** Whether two outlines run along each other at `p`, where they meet: at a corner, on both sides of it. */
 export function runAlong(A: readonly Primitive[], B: readonly Primitive[], p: Point): boolean {
-  return areAlong(wayAt(A, p), wayAt(B, p))
+  const [a, b] = [waysAt(A, p), waysAt(B, p)]
+  return areAmong(a, b) && areAmong(b, a)
 }
 
 /** The sine of the angle up to which two outlines run along each other: from chord to chord, a curve turns by less. */
 const ALONG = 0.15
 
-function areAlong(a: Point, b: Point): boolean {
-  return cross(a, b) ** 2 <= ALONG ** 2 * dot(a, a) * dot(b, b)
+function areAmong(ways: readonly Point[], others: readonly Point[]): boolean {
+  return ways.every((a) =>
+    others.some((b) => cross(a, b) ** 2 <= ALONG ** 2 * dot(a, a) * dot(b, b)),
+  )
 }
 
-/** Which way the piece runs that comes nearest to `p`. */
-function wayAt(pieces: readonly Primitive[], p: Point): Point {
-  let least = Infinity
-  let way = direction(0)
-  for (const piece of pieces) {
+/** Which ways the pieces run that come nearest to `p`: two where it is a corner of them. */
+function waysAt(pieces: readonly Primitive[], p: Point): Point[] {
+  const wayAt = (piece: Primitive) => {
     const q = nearestOnPrimitive(piece, p)
-    const distance = dist(q, p)
-    if (distance >= least) continue
-    least = distance
-    way = piece.k === 'seg' ? vectorOf(piece) : { x: piece.c.y - q.y, y: q.x - piece.c.x }
+    const way = piece.k === 'seg' ? vectorOf(piece) : { x: piece.c.y - q.y, y: q.x - piece.c.x }
+    return { way, distance: dist(q, p) }
   }
-  return way
+  const reach = wayAt(primNear(pieces, p)).distance
+  const near = primsWhere(
+    pieces,
+    (box) => boxDist(box, p) <= reach + ROUNDED * longerSide(box),
+  ).map(wayAt)
+  const least = near.reduce((nearest, { distance }) => Math.min(nearest, distance), reach)
+  return near
+    .filter(({ way, distance }) => distance <= least + ROUNDED * Math.hypot(way.x, way.y))
+    .map(({ way }) => way)
 }
+
+/** Of the length of a piece: files that give few digits place it no better. */
+const ROUNDED = 1e-6
 
 function outlineHits(curve: CurveAdaptor, outline: readonly Primitive[]): Point[] {
   const found: Point[] = []
@@ -270,7 +281,7 @@ export function splineHits(
     const pieces = toPrims(shape, doc)
     const found = pieces.flatMap((prim) => curveHits(A, prim))
     if (shape.type !== 'HATCH') return found
-    return found.filter((hit) => !areAlong(A.d1!(hit.t), wayAt(pieces, hit)))
+    return found.filter((hit) => !areAmong(waysAt(pieces, hit), [A.d1!(hit.t)]))
   }
   const hits = isComposite(other)
     ? contentHits(other, doc, (A.hull && boxOfPoints(A.hull)) ?? INF_BOX, hitsOn)

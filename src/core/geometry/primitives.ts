@@ -289,6 +289,11 @@ export function primsWhere(
     .map((i) => prims[i])
 }
 
+/** One of the primitives near `p`, if not always the nearest. */
+export function primNear(prims: readonly Primitive[], p: Point): Primitive {
+  return prims[runsOfPrims(prims).near(p)]
+}
+
 /** The crossings of two outlines in the order they are met, each once. */
 export function primsIntersections(P: readonly Primitive[], Q: readonly Primitive[]): Point[] {
   const found: Point[] = []

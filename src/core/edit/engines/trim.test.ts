@@ -73,6 +73,18 @@ describe.each([
       ['ARC 7: -3,4 3,4'],
     ],
     [
+      'round the corner of a room that is hatched',
+      square,
+      [
+        upright(7),
+        line(5, 3, 15, 3),
+        // It begins at another corner.
+        makeHatch([{ pts: [...square.vertices.slice(1), square.vertices[0]], closed: true }]),
+      ],
+      at(9, 0),
+      ['LWPOLYLINE 7: 10,3 7,0'],
+    ],
+    [
       'between two edges',
       base,
       [upright(3), upright(7)],
