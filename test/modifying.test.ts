@@ -211,6 +211,18 @@ test('what was selected first goes on from a command begun by mistake, but not f
   await hand.press('Escape')
 })
 
+test('COPY that another command has ended takes what is chosen for it the next time', async () => {
+  await hand.draw(line)
+  await hand.click([5, 0])
+  await hand.type('co', '0,0', '0,5', 'l')
+  await hand.press('Escape')
+  await hand.type('co')
+  await hand.click([5, 0])
+  await hand.press('Enter')
+  expect(await hand.prompt()).toBe('COPY  base point')
+  await hand.press('Escape', 'Escape')
+})
+
 test('copies cover each other as their sources do, in whatever order these were chosen', async () => {
   await hand.draw(() => [
     entities.makeCircle({ x: 30, y: 10 }, 5),

@@ -1,7 +1,8 @@
 /**
  * What stays selected. Whoever selects objects means them for one thing, and nothing else may take them along unseen:
  *
- * - Chosen for a command, they are for that one alone.
+ * - Chosen for a command, they are not for another begun in its midst. If it is left without one, they are still
+ *   selected, as if they had been clicked before.
  * - Clicked while no command ran, they are for the next one that works on objects. Commands that only look leave them,
  *   and so does one begun by mistake, which was given nothing and has done nothing.
  * - Where something is drawn, nothing stays selected.

@@ -51,16 +51,21 @@ class EraseTool extends ModifyTool {
 
 /** Transforms the chosen objects about, or away from, a base point. */
 abstract class BasePointTool extends ModifyTool {
-  protected base: Point | null = null
+  private given: Point | null = null
   /** The undo step on top when the base point was given. */
   private stepBefore = 0
 
+  /** None while objects are chosen: one may be left from a run that something else has ended. */
+  protected get base(): Point | null {
+    return this.phase === 'go' ? this.given : null
+  }
+
   protected begin(): void {
-    this.base = null
+    this.given = null
   }
 
   protected override reset(): void {
-    this.base = null
+    this.given = null
     this.vp.lastPoint = null
   }
 
@@ -71,7 +76,7 @@ abstract class BasePointTool extends ModifyTool {
   }
 
   protected setBase(p: Point): void {
-    this.base = p
+    this.given = p
     this.vp.lastPoint = p
     this.stepBefore = this.h.session.topStep
   }
@@ -79,8 +84,8 @@ abstract class BasePointTool extends ModifyTool {
   /** The copies made since are undone first. */
   override takeBack(): Point | null {
     const { base } = this
-    if (!base || this.phase !== 'go' || this.h.session.topStep !== this.stepBefore) return null
-    this.base = null
+    if (!base || this.h.session.topStep !== this.stepBefore) return null
+    this.given = null
     this.vp.lastPoint = null
     return base
   }
@@ -90,7 +95,7 @@ abstract class BasePointTool extends ModifyTool {
 
   override draw(ctx: CanvasRenderingContext2D): void {
     const { base, vp } = this
-    if (!base || this.phase !== 'go') return
+    if (!base) return
     previewStroke(ctx, vp)
     this.sketch(ctx, base, vp.cursor)
   }
