@@ -374,7 +374,7 @@ test('between inches and millimetres dimensions get no more decimals with each w
 test.each([
   ['has a height there only', { there: 10, here: 0 }, 1, 10],
   ['has a height here only, and its own style no scale', { there: 0, here: 6 }, 0, 2.5],
-])('a pasted dimension keeps its text height where its text style %s', (_, fixed, scale, height) => {
+])('a pasted dimension keeps its height where its text style %s', (_, fixed, scale, height) => {
   const drawing = (fixedHeight: number) => {
     const doc = newDocument()
     addTextStyle(doc, { name: 'STANDARD', height: fixedHeight })
