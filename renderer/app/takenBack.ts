@@ -48,8 +48,9 @@ export class TakenBack {
   take(): boolean {
     this.forgetOld()
     const { tool, toolId, session } = this.app
-    const point = tool?.takeBack?.()
-    if (point) this.taken(() => tool?.click?.(point))
+    const taken = tool?.takeBack?.()
+    if (typeof taken === 'function') this.taken(taken)
+    else if (taken) this.taken(() => tool?.click?.(taken))
     else if (typeof tool?.markedAt === 'number') {
       // What was done with the object comes first.
       if (tool.markedAt !== session.topStep) return false

@@ -158,10 +158,10 @@ export class Tool {
   text?(typed: string): boolean
 
   /**
-   * Takes back the last point given for what isn't in the drawing yet, and answers it; null when there is
-   * none. Undo asks for this first: it would take away what was drawn before.
+   * Takes back the last point given for what isn't in the drawing yet, and answers it, or how to give again what
+   * isn't a point; null when there is none. Undo asks for this first: it would take away what was drawn before.
    */
-  takeBack?(): Point | null
+  takeBack?(): Point | (() => void) | null
 
   /** Goes back from a question about the chosen objects to choosing them; they stay selected. False where it can't. */
   chooseAgain?(): boolean

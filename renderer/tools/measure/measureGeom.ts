@@ -88,8 +88,6 @@ class MeasureGeomTool implements ToolContract {
   private summing: SumMode | null = null
   /** The newest last. */
   private summands: readonly Summand[] = []
-  /** Undone areas, by the point that redo gives again for them. */
-  private readonly takenAreas = new WeakMap<Point, Summand>()
   /** The sheet's windows and their clip boundaries, while they are needed. */
   private vports: Entity[] | null = null
   private readonly h: AppHost
@@ -236,7 +234,7 @@ class MeasureGeomTool implements ToolContract {
     return true
   }
 
-  takeBack(): Point | null {
+  takeBack(): Point | (() => void) | null {
     const { picked } = this
     this.picked = null
     const taken = picked?.at ?? takeLastPoint(this.vp, this.pts) ?? this.takeArea()
@@ -244,7 +242,7 @@ class MeasureGeomTool implements ToolContract {
     return taken
   }
 
-  private takeArea(): Point | null {
+  private takeArea(): (() => void) | null {
     const newest = this.summands.at(-1)
     if (!newest) return null
     this.summands = this.summands.slice(0, -1)
@@ -252,9 +250,11 @@ class MeasureGeomTool implements ToolContract {
     this.clearMarks()
     const sum = this.sumSoFar()
     this.result(`Area (${newest.mode})`, () => [sum()])
-    const at = { ...newest.shape[0][0] }
-    this.takenAreas.set(at, newest)
-    return at
+    return () => {
+      this.reset()
+      this.summing = newest.mode
+      this.addArea(newest.measure, newest.shape)
+    }
   }
 
   private sum(mode: SumMode): void {
@@ -292,11 +292,7 @@ class MeasureGeomTool implements ToolContract {
     const raw = ev?.raw ?? p
     // An undo may have changed them.
     this.vports = null
-    const undone = this.takenAreas.get(p)
-    if (undone) {
-      this.summing = undone.mode
-      this.addArea(undone.measure, undone.shape)
-    } else if (this.mode === 'distance') this.clickDistance(p)
+    if (this.mode === 'distance') this.clickDistance(p)
     else if (this.mode === 'radius') this.pickRadius(raw)
     else if (this.mode === 'angle') this.clickAngle(p, raw)
     else if (this.sub === 'object') this.pickArea(raw)

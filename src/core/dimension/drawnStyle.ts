@@ -56,12 +56,12 @@ function withTextHeight(
 ): DimensionStyle {
   const height = fixedTextHeight(doc, own)
   if (!height) return own
-  if (!hasScale(style)) return { ...own, DIMTXT: height }
   const scale = dimensionScale(own)
   const shown = shownTextHeight(doc, e)
   const ownHeight = numberOf(own, 'DIMTXT', 0) * scale
   const keepsOwn = shown ? Math.abs(shown - ownHeight) < 1e-6 * ownHeight : hasOwnHeight(e)
-  return keepsOwn ? own : { ...own, DIMTXT: height / scale }
+  if (keepsOwn) return own
+  return { ...own, DIMTXT: hasScale(style) ? height / scale : height }
 }
 
 const hasOwnHeight = ({ dimOverrides }: Shown): boolean => dimOverrides?.DIMTXT !== undefined

@@ -371,16 +371,23 @@ test('between inches and millimetres dimensions get no more decimals with each w
   expect(said).toEqual(['38218,8', '1504,68', '38218,8', '1504,68'])
 })
 
-test('a pasted dimension keeps the height of its text style where that has another', () => {
-  const source = newDocument()
-  addTextStyle(source, { name: 'STANDARD', height: 10 })
-  createDimension(source, { kind: 'aligned', p1: at(0), p2: at(500), at: at(0, 30) })
-  const doc = newDocument()
-  addTextStyle(doc, { name: 'STANDARD', height: 0 })
+test.each([
+  ['has a height there only', { there: 10, here: 0 }, 1, 10],
+  ['has a height here only, and its own style no scale', { there: 0, here: 6 }, 0, 2.5],
+])('a pasted dimension keeps its height where its text style %s', (_, fixed, scale, height) => {
+  const drawing = (fixedHeight: number) => {
+    const doc = newDocument()
+    addTextStyle(doc, { name: 'STANDARD', height: fixedHeight })
+    doc.dimStyles = new Map([['Plan', { ...defaultDimStyle('Plan'), DIMSCALE: scale }]])
+    return doc
+  }
+  const [source, doc] = [drawing(fixed.there), drawing(fixed.here)]
+  const ends = { p1: at(0), p2: at(500), at: at(0, 30) }
+  createDimension(source, { kind: 'aligned', ...ends }, 'Plan').dimOverrides = { DIMSCALE: 1 }
   const [pasted] = pasteFragment(new Session(doc), copied(source)).entities
   const { block } = rebuildDimension(doc, pasted as DimensionEntity)
   expect(doc.blocks.get(block)?.entities).toContainEqual(
-    expect.objectContaining({ type: 'MTEXT', height: 10 }),
+    expect.objectContaining({ type: 'MTEXT', height }),
   )
 })
 
