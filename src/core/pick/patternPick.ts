@@ -1,5 +1,4 @@
 /** Whether a click means the lines of a hatch pattern, which no outline tells. */
-
 import { DEG } from '../geometry/matrix.ts'
 import { cross, direction, dot, minus } from '../geometry/vectors.ts'
 import type { PatternLine, Point } from '../model/types.ts'
