@@ -242,20 +242,24 @@ function areAmong(ways: readonly Point[], others: readonly Point[]): boolean {
 
 /** Which ways the pieces run that come nearest to `p`: two where it is a corner of them. */
 function waysAt(pieces: readonly Primitive[], p: Point): Point[] {
-  const wayAt = (piece: Primitive) => {
+  const near = (pieces.length > FEW ? piecesAround(p, pieces) : pieces).map((piece) => {
     const q = nearestOnPrimitive(piece, p)
     const way = piece.k === 'seg' ? vectorOf(piece) : { x: piece.c.y - q.y, y: q.x - piece.c.x }
     return { way, distance: dist(q, p) }
-  }
-  const reach = wayAt(primNear(pieces, p)).distance
-  const near = primsWhere(
-    pieces,
-    (box) => boxDist(box, p) <= reach + ROUNDED * longerSide(box),
-  ).map(wayAt)
-  const least = near.reduce((nearest, { distance }) => Math.min(nearest, distance), reach)
+  })
+  const least = near.reduce((nearest, { distance }) => Math.min(nearest, distance), Infinity)
   return near
     .filter(({ way, distance }) => distance <= least + ROUNDED * Math.hypot(way.x, way.y))
     .map(({ way }) => way)
+}
+
+/** Up to so many pieces, measuring each is quicker than asking their boxes. */
+const FEW = 64
+
+/** Those that come nearest to `p`, and some others. */
+function piecesAround(p: Point, pieces: readonly Primitive[]): Primitive[] {
+  const reach = dist(nearestOnPrimitive(primNear(pieces, p), p), p)
+  return primsWhere(pieces, (box) => boxDist(box, p) <= reach + ROUNDED * longerSide(box))
 }
 
 /** Of the length of a piece: files that give few digits place it no better. */

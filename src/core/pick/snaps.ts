@@ -3,7 +3,7 @@
  * nearest. The search is bounded, since zoomed out everything is near: only the nearest entities are
  * looked at, and what measures outlines stops when its time is up.
  */
-import { around } from '../geometry/boxes.ts'
+import { around, boxDist } from '../geometry/boxes.ts'
 import { clipOn, keepsPoint } from '../geometry/clip/clipPolygon.ts'
 import { insertCellClips } from '../geometry/clip/insertClips.ts'
 import { contentHits } from '../geometry/contentHits.ts'
@@ -293,7 +293,8 @@ function offerCrossings(
       const [a, b] = [near[i], near[j]]
       const isFill = mayFill(a.e, b.e)
       for (const q of crossings(a, b, tick)) {
-        if (dist(q, best.p) > best.tol || (isFill && runAlong(a.pieces, b.pieces, q))) continue
+        if (boxDist(best.reach('int'), q) > 0) continue
+        if (isFill && runAlong(a.pieces, b.pieces, q)) continue
         const { found } = best
         best.offer(q, 'int', a.e.id)
         if (best.found !== found) crossed = [a.e, b.e]
