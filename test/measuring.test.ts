@@ -59,6 +59,8 @@ test('distances, radii, angles and areas are measured and listed', async () => {
   expect(await results()).toBe('Total area = 0 mm²')
   expect(await hand.objects()).toHaveLength(5)
   await hand.redo()
+  // As it was before the undo, for the areas still to come.
+  expect(await hand.prompt()).toContain('(SUBTRACT mode)')
   await hand.redo()
   expect(await results()).toContain('Total area = 21.4602 mm²')
 

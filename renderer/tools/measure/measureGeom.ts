@@ -243,6 +243,7 @@ class MeasureGeomTool implements ToolContract {
   }
 
   private takeArea(): (() => void) | null {
+    const { summing } = this
     const newest = this.summands.at(-1)
     if (!newest) return null
     this.summands = this.summands.slice(0, -1)
@@ -254,6 +255,8 @@ class MeasureGeomTool implements ToolContract {
       this.reset()
       this.summing = newest.mode
       this.addArea(newest.measure, newest.shape)
+      // Another may have been chosen for the next area.
+      this.summing = summing
     }
   }
 
