@@ -51,9 +51,9 @@ export interface DocState {
   /** What saves left out, as far as the user was told. */
   toldLosses?: Set<string>
   /**
-   * A save is running. `step` is the top undo step of the state being written. `isUnchanged`: the
-   * drawing held no changes when it began. `isLossTold`: a question has said what it leaves out. `endsWindow`: the
-   * window closes after it.
+   * A save is running. `step` is the top undo step of the state being written. `isUnchanged`: the drawing held no
+   * changes when it began. `isLossTold`: a question has said what it leaves out. `endsWindow`: the window closes
+   * after it.
    */
   saving?: {
     step: number

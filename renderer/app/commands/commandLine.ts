@@ -35,14 +35,14 @@ export function submit(app: AppHost, text: string): void {
 }
 
 /** These choose objects for the next command, which may be the one before once more. */
-const CHOOSES = /^(select|selectall|selectsimilar|qselect)$/
+const CHOOSING: ReadonlySet<string> = new Set(['select', 'selectall', 'selectsimilar', 'qselect'])
 
 function run(app: AppHost, name: string): boolean {
   const { commands } = app
   const command = commands.withName(name)
   if (command && !commands.isRefused(name)) {
     // Keys and menus save, undo or zoom in between, and Enter then goes on with the tool.
-    if (isIdle(app) && !CHOOSES.test(command.id)) app.lastCommand = command.id
+    if (isIdle(app) && !CHOOSING.has(command.id)) app.lastCommand = command.id
     commands.run(command)
   }
   return command !== undefined

@@ -172,10 +172,15 @@ function offsetSpline(e: SplineEntity, distance: number, side: Point): SplineEnt
     const { p, d1 } = derivsAt(curve, nearest)
     left = d1.x * (side.y - p.y) - d1.y * (side.x - p.x) >= 0
   }
-  const box = boxOfPoints(outline)
-  const size = box ? Math.hypot(box.maxx - box.minx, box.maxy - box.miny) : 0
+  const size = diagonalOf(outline)
   const offset = offsetNurbs(curve, left ? distance : -distance, 1e-6 * (size + distance))
   return { ...splineEntity(e, offset, closed), id: 0 }
+}
+
+/** Of the box around the points. */
+function diagonalOf(points: readonly Point[]): number {
+  const box = boxOfPoints(points)
+  return box ? Math.hypot(box.maxx - box.minx, box.maxy - box.miny) : 0
 }
 
 /** Many a smooth spline turns by a little at its knots, in radians, where nobody sees it. */
@@ -200,8 +205,7 @@ function angularOutline(e: SplineEntity): Pick<PolylineEntity, 'vertices' | 'clo
   }
   if (!knots.some((knot) => isCorner(knot, knot)) && !(closed && isCorner(t1, t0))) return null
 
-  const box = boxOfPoints(samplePoints(curve, t0, t1, splineSteps(curve.P.length)))
-  const size = box ? Math.hypot(box.maxx - box.minx, box.maxy - box.miny) : 0
+  const size = diagonalOf(samplePoints(curve, t0, t1, splineSteps(curve.P.length)))
   const at = (t: number) => pointAt(curve, t)
   const points = [t0, ...knots].flatMap((knot, i) =>
     follow(at, [knot, knots[i] ?? t1], SPAN_STEPS, SPLINE_TOLERANCE * size),
