@@ -155,17 +155,14 @@ test('a point has no scale to fit: it comes to the middle, and what lies around 
 test('a comma is a decimal one where only a size is asked, and parts a point elsewhere', async () => {
   await hand.draw(() => [entities.makeLine({ x: 0, y: 0 }, { x: 40, y: 0 })])
   await hand.type('do', '1,5', '2,5', '20,20', '', 'xl', 'a', '22,5', '0,5', '')
-  await hand.type('pol', '4', '10,10', 'i', '12;5', 'pol', '4', '10,10', 'i', '6,5')
-  expect(await hand.toast()).toBe('POLYGON: the radius is 6.5. For a point, type 6;5.')
-  await hand.type('el', '0,20', '10,20', '2,5', 'me')
+  await hand.type('pol', '4', '10,10', 'i', '12,5', 'el', '0,20', '10,20', '3,24', 'me')
   await hand.click([20, 0])
   await hand.type('12,5', 'lts', '1,5', 'grid', '7,5', 'grid', 'off')
   expect((await hand.objects()).slice(1)).toEqual([
     'CLOSED 19,20b1 21,20b1',
     'XLINE 0,5 0.924,0.383',
     'CLOSED 12,5 15,12 8,15 5,8',
-    'CLOSED 5.404,5.404 14.596,5.404 14.596,14.596 5.404,14.596',
-    'ELLIPSE 0,20 10,0 0.25',
+    'ELLIPSE 0,20 10,0 0.4',
     'POINT',
     'POINT',
     'POINT',
@@ -309,11 +306,11 @@ test('ARC goes through three points and refuses a line', async () => {
 
 test('ELLIPSE keeps its longer half axis as the major one, and asks again for a flat one', async () => {
   await hand.draw()
-  await hand.type('el', '0,0', '0,0', '3;4')
+  await hand.type('el', '0,0', '0,0', '3,4')
   expect(await hand.toast()).toContain('must differ from the center')
-  await hand.type('10,0', '5;0')
+  await hand.type('10,0', '5,0')
   expect(await hand.toast()).toContain('pick a point off the first axis')
-  await hand.type('3;4', '0,0', '10,0', '0;20')
+  await hand.type('3,4', '0,0', '10,0', '0,20')
   await hand.type('0,0', '10,0', '5')
   await quillmere().page.evaluate(() => {
     app.doc.units = 1

@@ -26,18 +26,6 @@ export function lengthOf(host: AppHost, typed: string): number | null {
   return parseCoordinate(pointed, undefined, null, null, shownUnits(host))?.distance ?? null
 }
 
-/**
- * The size above 0 that is typed where a click would give it as well; null for another text. "6,5" may have been
- * meant for a point, so the user is told what `name`, such as "CIRCLE: the radius", is now.
- */
-export function sizeAsked(host: AppHost, name: string, typed: string): number | null {
-  const size = lengthOf(host, typed)
-  if (size === null || size <= 0) return null
-  const hint = pointHint(typed)
-  if (hint) host.toast(`${name} is ${size}.${hint}`)
-  return size
-}
-
 /** What to add when "240,50" was read as a number where a point could have been meant. */
 export function pointHint(typed: string): string {
   return typed.includes(',') ? ` For a point, type ${typed.trim().replace(',', ';')}.` : ''

@@ -5,7 +5,7 @@ import { makeArc, makeCircle, makeEllipse } from '../../../src/core/model/entiti
 import type { ArcEntity, EllipseEntity, Point } from '../../../src/core/model/types.ts'
 import { fmt } from '../labels.ts'
 import type { ToolFamily } from '../toolFamily.ts'
-import { sizeAsked } from '../typedNumbers.ts'
+import { lengthOf, pointHint } from '../typedNumbers.ts'
 import { PointsTool } from './pointsTool.ts'
 
 const NO_LENGTH = 1e-12
@@ -24,8 +24,10 @@ class CircleTool extends PointsTool {
   }
 
   override text(typed: string): boolean {
-    const radius = this.points.length ? sizeAsked(this.h, 'CIRCLE: the radius', typed) : null
-    if (radius === null) return false
+    const radius = lengthOf(this.h, typed)
+    if (!this.points.length || radius === null || radius <= 0) return false
+    const hint = pointHint(typed)
+    if (hint) this.h.toast(`CIRCLE: the radius is ${radius}.${hint}`)
     this.finish(radius)
     return true
   }
@@ -99,9 +101,9 @@ class EllipseTool extends PointsTool {
 
   /** A length is the other half axis, wherever the cursor is. */
   override text(typed: string): boolean {
-    const isAsked = this.points.length === 2
-    const other = isAsked ? sizeAsked(this.h, 'ELLIPSE: the other half-axis', typed) : null
-    if (other === null) return false
+    // "5,0" is a point.
+    const other = typed.includes(',') ? null : lengthOf(this.h, typed)
+    if (this.points.length < 2 || other === null || other <= 0) return false
     this.finish(other)
     return true
   }

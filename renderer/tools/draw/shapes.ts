@@ -11,7 +11,7 @@ import type { Point } from '../../../src/core/model/types.ts'
 import { fmt } from '../labels.ts'
 import { previewStroke, Tool, type ToolKey } from '../tool.ts'
 import type { ToolFamily } from '../toolFamily.ts'
-import { lengthOf, numOf, sizeAsked } from '../typedNumbers.ts'
+import { lengthOf, numOf } from '../typedNumbers.ts'
 import { PointsTool } from './pointsTool.ts'
 import { RunTool } from './runTool.ts'
 
@@ -123,14 +123,12 @@ class PolygonTool extends Tool {
   }
 
   private takeRadius(typed: string): boolean {
-    const radius = sizeAsked(this.h, 'POLYGON: the radius', typed)
-    if (radius !== null) {
+    // "5,0" is a point.
+    const radius = typed.includes(',') ? null : lengthOf(this.h, typed)
+    if (radius === null) return false
+    if (radius > 0) {
       this.finish(polygonFromRadius(this.from!, this.sides, this.inscribed, radius))
-      return true
-    }
-    // "-5,0" can only be a point.
-    if (typed.includes(',') || lengthOf(this.h, typed) === null) return false
-    this.h.toast('The radius must be positive.')
+    } else this.h.toast('The radius must be positive.')
     return true
   }
 
