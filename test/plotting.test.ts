@@ -102,6 +102,14 @@ test('a sheet is plotted, printed and published at true scale, and the model exp
   await expect.poll(() => hand.toast()).toBe('Published 3 sheets')
   // The model fills an A3 within its margins.
   expect(redLines(published)).toEqual([[], [400], [100, 50]])
+  await page.evaluate(() => {
+    const window = { x1: 0, y1: 0, x2: 820, y2: 100 }
+    Object.assign(app.active.places.layout!.plot, { plotType: 4, stdScale: 0, window })
+  })
+  await hand.type('publish')
+  await dialog('Publish to PDF')
+  const fitted = await saved('fitted.pdf', () => button('Publish'))
+  expect(redLines(fitted)).toEqual([[], [400], [50, 25]])
 
   const run = (id: string) => () => page.evaluate((id) => void app.commands.run(id), id)
   const svg = await saved('plan.svg', run('exportsvg'))

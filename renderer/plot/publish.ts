@@ -7,7 +7,6 @@ import type { Layout } from '../../src/core/model/types.ts'
 import { OWN_PAPER } from '../../src/core/plot/papers.ts'
 import { exportPdfPages } from '../../src/core/plot/pdf/exportPdf.ts'
 import type { PdfOptions, PdfSheet } from '../../src/core/plot/pdf/options.ts'
-import type { LayoutPageOptions } from '../../src/core/plot/pdf/placement.ts'
 import {
   layoutPlotStart,
   type PlotChoices,
@@ -99,18 +98,14 @@ function publishForm(app: App, record: PlotSettings) {
   const table = styleTableField(isCompare ? '' : record.styleTable, { mono: pair })
   const look = lookRows(record)
 
-  /** As the layout's own plot begins. */
-  const pageOf = ({ plot }: Layout): LayoutPageOptions => ({
-    area: plottedArea(plot),
-    fit: paper.value === OWN_PAPER ? layoutPlotStart(plot, record).fit : fit.box.checked,
-  })
   const sheetOf = ({ tab, layout, label }: SheetRow): PdfSheet => {
     const own = layout && styleTableFor(layout.plot.styleSheet)
     return {
       doc: tab.doc,
       layout,
       label,
-      page: layout && pageOf(layout),
+      // A page setup that fits the paper keeps an older scale, at which much may lie beyond it.
+      area: layout && layoutPlotStart(layout.plot, record).fit ? plottedArea(layout.plot) : null,
       region: layout || area.value !== 'view' ? null : shownModelBox(app, tab),
       plotStyle: sheetPlotStyle(tab.doc, own ?? table.table()),
     }
@@ -153,7 +148,7 @@ function publishForm(app: App, record: PlotSettings) {
         sheets: rows.filter(({ box }) => box.checked).map(sheetOf),
         options: {
           paper: layoutPaper,
-          fit: layoutFit,
+          fit: layoutPaper === OWN_PAPER || layoutFit,
           custom: { w: customW, h: customH },
           pageSize: layoutPaper === OWN_PAPER ? 'A3' : layoutPaper,
           monochrome: pair.mono.checked,

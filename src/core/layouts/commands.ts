@@ -159,7 +159,8 @@ export function setPageSetup(s: Session, name: string, plot: Partial<PageSetup>)
 /** Unless the whole layout is plotted, its limits tell where the paper lies. */
 function limitsFor(plot: PageSetup, layout: Layout): Pick<Layout, 'limMin' | 'limMax'> {
   if (plot.plotType === PLOTS_LAYOUT) return limitsOf(paperRects({ ...layout, plot }).sheet)
-  const atOrigin = { ...plot, plotType: PLOTS_LAYOUT, origin: { x: 0, y: 0 } }
+  const origin = { x: 0, y: 0 }
+  const atOrigin = { ...plot, plotType: PLOTS_LAYOUT, origin, imageOrigin: origin }
   const { sheet } = paperRects({ ...layout, plot: atOrigin })
   const { minx: x, miny: y } = paperRects(layout).printable
   return limitsOf({

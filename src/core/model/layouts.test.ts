@@ -44,6 +44,13 @@ it.each([
     [-2.5, 0, 402.5, 257],
   ],
   ['limits of a layout plot', {}, limits, [-7.5, -20, 412.5, 277], [0, 0, 405, 257]],
+  [
+    'a sheet far from the origin',
+    { imageOrigin: { x: -1000, y: 20 } },
+    {},
+    [992.5, -40, 1412.5, 257],
+    null,
+  ],
   ['a senseless paper size', { paperW: -420, paperH: Infinity }, {}, [-7.5, -20, 412.5, 277], null],
   ['a plot scale of 1:2', { scaleDen: 2 }, {}, [-15, -40, 825, 554], null],
   ['a plot scale without one side', { scaleDen: 0 }, {}, [-7.5, -20, 412.5, 277], null],

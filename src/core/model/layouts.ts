@@ -170,6 +170,12 @@ export function plotCorner(plot: PageSetup): Point {
   return { x: l + x, y: b + y }
 }
 
+/** How far the layout's origin has been moved away from the paper, in its units without the plot scale. */
+function movedOrigin({ imageOrigin, units }: PageSetup): Point {
+  const { x, y } = imageOrigin ?? { x: 0, y: 0 }
+  return units === 0 ? { x: x / 25.4, y: y / 25.4 } : { x, y }
+}
+
 /** Where the paper and its printable area lie, in layout units. */
 export function paperRects(layout: Pick<Layout, 'plot' | 'limMin' | 'limMax'>): PaperRects {
   const { plot, limMin, limMax } = layout
@@ -179,8 +185,9 @@ export function paperRects(layout: Pick<Layout, 'plot' | 'limMin' | 'limMax'>): 
   const { l, b, r, t } = turnedMargins(plot.margins, plot.rotation & 3)
   const [left, bottom, right, top] = [l / unit, b / unit, r / unit, t / unit]
   const offset = plotOffset(plot)
-  let x = 0 - offset.x / unit
-  let y = 0 - offset.y / unit
+  const moved = movedOrigin(plot)
+  let x = 0 - offset.x / unit - moved.x
+  let y = 0 - offset.y / unit - moved.y
   // Limits as large as the paper record where it lies.
   const limitsAreSheet =
     plot.plotType !== PLOTS_LAYOUT &&

@@ -14,7 +14,7 @@ import { newLayout } from '../../model/layouts.ts'
 import type { Document, Entity } from '../../model/types.ts'
 import { exportPdf, exportPdfPages } from './exportPdf.ts'
 import type { PdfOptions } from './options.ts'
-import { type LayoutPageOptions, PT_PER_MM } from './placement.ts'
+import { PT_PER_MM } from './placement.ts'
 
 const at = (x: number, y: number) => ({ x, y })
 
@@ -135,15 +135,6 @@ test('the extents of a layout hold its viewports, but for damaged ones', async (
   const layout = { ...newLayout('Sheet', 1), entities }
   const { text } = await plotted(doc, { layout, area: 'extents', paper: 'A4' })
   expect(firstLine(text)).toBeCloseTo((287 / 200) * 283.4646, 1)
-})
-
-test('a sheet among others comes out as its own page setup says', async () => {
-  const layout = { ...newLayout('Sheet', 1), entities: [makeLine(at(9, 9), at(109, 9))] }
-  const sheet = { doc: drawing(), layout }
-  const length = async (page?: LayoutPageOptions) =>
-    firstLine(readable((await exportPdfPages([{ ...sheet, page }])).bytes))
-  expect(await length()).toBeCloseTo(100 * PT_PER_MM, 2)
-  expect(await length({ area: 'extents', fit: true })).toBeCloseTo(410 * PT_PER_MM, 2)
 })
 
 test('an endless line crosses the whole sheet', async () => {

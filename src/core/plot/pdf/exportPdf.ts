@@ -40,8 +40,8 @@ export async function exportPdfPages(
     const { doc } = drawings.get(rootOf(sheet.doc))!
     const own: PdfOptions = {
       ...options,
-      ...sheet.page,
       layout: sheet.layout && copyIn(doc, rootOf(sheet.doc), sheet.layout),
+      area: sheet.area ?? options.area,
       region: sheet.layout ? null : (sheet.region ?? options.region),
       onProgress: onProgress && ((share) => onProgress((i + share) / sheets.length)),
     }

@@ -60,8 +60,8 @@ export interface PdfSheet {
   /** Stands before the sheet's warnings. */
   label?: string
   region?: Box | null
-  /** What of a layout is plotted, and how, where that isn't the same for all sheets. */
-  page?: LayoutPageOptions | null
+  /** What of a layout is plotted, where that isn't the same for all sheets. */
+  area?: LayoutPageOptions['area']
   /** Where it is given, even as null, it replaces that of the options. */
   plotStyle?: PlotStyleTable | null
 }
