@@ -221,7 +221,8 @@ class ScaleTool extends BasePointTool {
 
   override text(typed: string): boolean {
     const factor = this.base ? num(typed) : null
-    if (!this.base || factor === null) return false
+    // "-5,0" can only be a point.
+    if (!this.base || factor === null || (factor <= 0 && typed.includes(','))) return false
     if (factor > 0) {
       const hint = pointHint(typed)
       if (hint) this.h.toast(`SCALE: the factor was ${factor}.${hint}`)
