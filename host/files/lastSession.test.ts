@@ -90,6 +90,29 @@ test('a reopened session that is closed again stays closed', async () => {
   expect((await (await start()).session.info()).offer).toBeNull()
 })
 
+test('a session of which nothing can be opened is offered once', async () => {
+  const { paths, start } = await desk()
+  const [a, b] = paths
+  const first = await start()
+  first.open([a])
+  await first.end()
+  await rm(a)
+  const isGone = await start()
+  expect(await isGone.session.restore()).toMatchObject({ files: [], missing: [a] })
+  await isGone.end()
+
+  const other = await start()
+  expect((await other.session.info()).offer).toBeNull()
+  other.open([b])
+  await other.end()
+  const isDamaged = await start()
+  await isDamaged.session.restore()
+  isDamaged.session.update({ files: [], active: null, opening: [b] })
+  isDamaged.session.update({ files: [], active: null, opening: [] })
+  await isDamaged.end()
+  expect((await (await start()).session.info()).offer).toBeNull()
+})
+
 test('a crash while the last session reopens forgets none of its drawings', async () => {
   const { paths, settings, start } = await desk()
   const [a, b, c] = paths

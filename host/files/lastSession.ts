@@ -84,9 +84,11 @@ export async function openLastSession({ stores, settings, grants, hasLaunchFiles
       const added = next.files.filter((path) => !open.has(pathKey(path)))
       current = next
       const { opening: waiting } = report as Record<string, unknown>
+      const wasOpening = opening.length > 0
       opening = cleanSession({ files: waiting }, grants.isGranted)?.files ?? []
-      // The reopened session has arrived; from here on the window's own tabs count.
-      if (!offer && next.files.length) kept = NO_SESSION
+      // What of the last session can be opened is open; from here on the window's own tabs count.
+      const isReopened = next.files.length > 0 || (wasOpening && !opening.length)
+      if (!offer && isReopened) kept = NO_SESSION
       if (added.length) {
         recent = pushRecent(recent, added)
         void save('recent.json', recent)
@@ -113,6 +115,7 @@ export async function openLastSession({ stores, settings, grants, hasLaunchFiles
         if (areThere[i]) files.push(opened(grants, path))
         else missing.push(path)
       }
+      if (!files.length) kept = NO_SESSION
       const { active } = saved
       const isBack = files.some(({ path }) => path && active && pathKey(path) === pathKey(active))
       return { files, active: isBack ? active : null, missing }
