@@ -73,7 +73,7 @@ test('a text that was found is not erased with what is clicked next', async () =
   expect(await texts()).toEqual(['KITCHEN'])
 })
 
-test('what is locked or hidden is found and shown, but neither selected nor replaced', async () => {
+test('what is locked or hidden is found but not selected, and what is locked not replaced', async () => {
   await hand.draw(() => {
     const { layers } = app.doc
     for (const [name, flags] of [
@@ -94,8 +94,8 @@ test('what is locked or hidden is found and shown, but neither selected nor repl
   }
   expect(selected).toEqual([0, 1, 0])
   await press('Replace all')
-  expect(await hand.toast()).toBe('1 replaced (2 hidden or on locked layers not changed)')
-  expect(await texts()).toEqual(['VALVE', 'TAP', 'VALVE'])
+  expect(await hand.toast()).toBe('2 replaced (1 on locked layers not changed)')
+  expect(await texts()).toEqual(['VALVE', 'TAP', 'TAP'])
   await hand.press('Escape')
 })
 

@@ -249,8 +249,8 @@ export class FindPanel {
       )
       return
     }
-    if (result.isOutOfReach) {
-      toast(`${OUT_OF_REACH}: it can be found but not replaced.`, 3000)
+    if (result.isLocked) {
+      toast('This text is on a locked layer: it can be found but not replaced.', 3000)
       return
     }
     if (!this.replace([result]) && this.leavesTags) toast(`Not replaced: ${TAG_RULE}.`, 3000)
@@ -261,15 +261,15 @@ export class FindPanel {
   replaceAll(): void {
     if (!this.q.value) return
     const left = this.results.filter(({ editable }) => !editable)
-    const outOfReach = this.results.filter((result) => result.editable && result.isOutOfReach)
+    const locked = this.results.filter((result) => result.editable && result.isLocked)
     const replaced = this.replace(null)
     const inBlocks = left.filter(({ inBlock }) => inBlock).length
     const inDimensions = left.length - inBlocks
-    const tags = this.results.length - left.length - outOfReach.length - replaced
+    const tags = this.results.length - left.length - locked.length - replaced
     const notes = [
       inDimensions && `${inDimensions} in dimension text`,
       inBlocks && `${inBlocks} inside block definitions`,
-      outOfReach.length && `${outOfReach.length} hidden or on locked layers`,
+      locked.length && `${locked.length} on locked layers`,
     ].filter(Boolean)
     const note = notes.length ? ` (${notes.join(', ')} not changed)` : ''
     const rule = tags > 0 && this.leavesTags ? `. ${tags} left: ${TAG_RULE}` : ''

@@ -13,7 +13,7 @@ import { symbolName } from '../model/names.ts'
 import type { Session } from '../model/session.ts'
 import { ShownContent } from '../model/shownContent.ts'
 import type { AttributeText, Document, Entity, InsertEntity } from '../model/types.ts'
-import { isAttributeWithinReach, isWithinReach } from '../pick/spatialIndex.ts'
+import { isAttributeWithinReach, isLocked, isWithinReach } from '../pick/spatialIndex.ts'
 import { displayText, type FindOptions, type Match, matcher, replaceInRaw } from './textTokens.ts'
 
 /** How many results of text inside blocks one search lists. */
@@ -40,8 +40,10 @@ export interface FindResult {
   /** The place of the attribute in its INSERT. */
   attrib?: number
   inBlock?: true
-  /** Hidden or on a locked layer: it is shown, but neither selected nor replaced. */
+  /** Hidden or on a locked layer: it is shown, but not selected. */
   isOutOfReach: boolean
+  /** On a locked layer: it isn't replaced. */
+  isLocked: boolean
 }
 
 export type FindResults = FindResult[] & {
@@ -173,6 +175,7 @@ export function findInDocument(doc: Document, query: string, options?: FindOptio
             place,
             where: '',
             isOutOfReach: !isWithinReach(content, entity),
+            isLocked: isLocked(root, entity),
           })
         }
       }
@@ -194,6 +197,7 @@ export function findInDocument(doc: Document, query: string, options?: FindOptio
             where: attributeOf(attribute, entity, root),
             attrib,
             isOutOfReach: !isAttributeWithinReach(content, entity, attribute),
+            isLocked: isLocked(root, entity) || isLocked(root, attribute),
           })
         }
       }
@@ -219,6 +223,7 @@ export function findInDocument(doc: Document, query: string, options?: FindOptio
             where: hit.where,
             inBlock: true,
             isOutOfReach: !isWithinReach(content, entity) || !content.showsIn(entity, ...hit.path),
+            isLocked: isLocked(root, entity),
           })
         }
         if (results.blockHitsCapped) break
@@ -270,7 +275,7 @@ function targetedParts(targets: readonly Targets[]): Map<number, Map<number, Set
   return parts
 }
 
-/** Replaces every match within reach, or those of some results, in one step; returns how many. */
+/** Replaces every match that isn't locked, or those of some results, in one step; returns how many. */
 export function replaceInDocument(
   s: Session,
   query: string,
@@ -280,7 +285,7 @@ export function replaceInDocument(
 ): number {
   if (!query) return 0
   const parts = targets && targetedParts(targets)
-  const content = new ShownContent(rootOf(s.doc))
+  const root = rootOf(s.doc)
   return s.transact('Replace text', (tx) => {
     let count = 0
     /** The new text of a part, or null when it stays. */
@@ -296,7 +301,7 @@ export function replaceInDocument(
       return written
     }
     const changed = (entity: Entity): Entity | null => {
-      if (!isWithinReach(content, entity)) return null
+      if (isLocked(root, entity)) return null
       if (entity.type === 'TEXT' || entity.type === 'MTEXT' || entity.type === 'MLEADER') {
         const text = replaced(entity, OWN, entity.text ?? '', entity.type !== 'TEXT')
         if (text === null) return null
@@ -307,7 +312,7 @@ export function replaceInDocument(
       if (entity.type !== 'INSERT') return null
       let copy: InsertEntity | null = null
       for (const [place, attribute] of shownAttributes(entity)) {
-        if (!isAttributeWithinReach(content, entity, attribute)) continue
+        if (isLocked(root, attribute)) continue
         const text = replaced(entity, place, attribute.text ?? '', attribute.type === 'MTEXT')
         if (text === null) continue
         copy ??= copyEntity(entity)
