@@ -20,6 +20,8 @@ import { CANVAS_BG } from '../viewport/viewport.ts'
 
 /** What the width of a picture stands for, so that lineweights have a size. */
 const PICTURE_WIDTH_MM = 420
+/** An A0 is that long, with what may lie around its edge. */
+const LARGEST_PAPER_MM = 1300
 
 /** The fonts that a PDF embeds for text outside its own character set, in the order they are tried. */
 const UNICODE_FONTS: readonly string[] = [
@@ -82,10 +84,11 @@ export function exportSvgBytes(
   const code = options.units ?? doc.units
   // In a millimetre of paper.
   const units = 1 / mmPerUnit(code)
-  // A house is tens of metres wide at its true size, and lines of a quarter millimetre would be lost on it.
-  const bySize = scene.bbox ? longerSide(scene.bbox) / PICTURE_WIDTH_MM : 0
-  // Without units nobody knows the true size: a unit may be a metre.
-  const unitsPerPenMm = (code ? Math.max(units, bySize) : bySize) || units
+  const size = scene.bbox ? longerSide(scene.bbox) : 0
+  // What fits on a paper has the lines of its plot. A house is tens of metres wide at its true size, and lines of a
+  // quarter millimetre would be lost on it. Without units nobody knows the true size: a unit may be a metre.
+  const isOnPaper = code !== 0 && size <= LARGEST_PAPER_MM * units
+  const unitsPerPenMm = isOnPaper ? units : size / PICTURE_WIDTH_MM || units
   const look = { pictureAddress, unitsPerMm: units, unitsPerPenMm }
   return exportSvg(doc, { ...options, ...look, scene })
 }
