@@ -75,37 +75,23 @@ test('BLOCK tells of an object that can not go into a block, and goes on asking'
   expect(await hand.steps()).toEqual([])
 })
 
-test('INSERT places a symbol as large as it was placed before, or as was typed since', async () => {
-  await hand.draw(() => [entities.makeInsert('Lamp', { x: 0, y: 20 }, { sx: 50, sy: 50 })])
+test('INSERT proposes what was chosen last, and tells that what it places is hidden', async () => {
+  await hand.draw()
   await hand.page.evaluate(() => {
     const base = { x: 0, y: 0 }
     app.session.transact('Before', (tx) => {
-      for (const name of ['Lamp', 'Post']) {
-        const line = entities.makeLine(base, { x: 1, y: 0 }, { layer: name })
-        tx.block(name, { name, base, entities: [line] })
-      }
+      const line = entities.makeLine(base, { x: 1, y: 0 }, { layer: 'Post' })
+      tx.block('Post', { name: 'Post', base, entities: [line] })
+      tx.layer('Post', { visible: false })
     })
   })
-  await hand.type('i')
-  await answer('OK')
-  await hand.click([5, 0])
-  expect((await inserts())[1]).toMatchObject({ sx: 50 })
-  await hand.type('i')
-  await hand.page.select('dialog select', 'Post')
-  await answer('OK')
-  await hand.click([10, 0])
-  expect((await inserts())[2]).toMatchObject({ sx: 1 })
-  // Given up before it was placed: what was typed is still there.
   await hand.type('i')
   await answer('OK', { 'Scale X': '3' })
   await hand.press('Escape')
   await hand.type('i')
   await answer('OK')
-  await hand.page.evaluate(() =>
-    app.session.transact('Layer', (tx) => tx.layer('Post', { visible: false })),
-  )
   await hand.click([15, 0])
-  expect((await inserts())[3]).toMatchObject({ sx: 3 })
+  expect(await inserts()).toMatchObject([{ sx: 3 }])
   expect(await hand.toast()).toBe("What was placed won't show: all of it is on hidden layers.")
 })
 

@@ -43,7 +43,7 @@ test('DIVIDE and MEASUREPOINTS place points and blocks, and say what they refuse
   expect(await hand.toast()).toBe('DIVIDE: block "nut" not found.')
   await hand.type('bolt', '', '2')
   expect((await places()).slice(7)).toEqual([0, 5])
-  expect(await hand.page.evaluate(() => app.doc.entities.at(-1))).toMatchObject({ sx: 50, sy: 50 })
+  expect(await hand.page.evaluate(() => app.doc.entities.at(-1))).toMatchObject({ sx: 1, sy: 1 })
   expect(await hand.steps()).toEqual(['Divide', 'Measure', 'Divide'])
 })
 

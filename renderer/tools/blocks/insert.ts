@@ -5,7 +5,7 @@ import {
   attdefsOf,
   instantiate,
 } from '../../../src/core/blocks/attributes.ts'
-import { placeableBlocks, usualScale } from '../../../src/core/blocks/blocks.ts'
+import { placeableBlocks } from '../../../src/core/blocks/blocks.ts'
 import { addEntities, explodedPieces } from '../../../src/core/edit/editCommands.ts'
 import { boxAround } from '../../../src/core/geometry/bounds.ts'
 import { explode } from '../../../src/core/geometry/explode.ts'
@@ -21,21 +21,14 @@ import { drawThumb } from './thumbnail.ts'
 /** The preview shows no more lines than this. */
 const PREVIEW_OUTLINES = 2000
 
-interface Scale {
+interface Choices {
+  block: string
   sx: number
   sy: number
-}
-
-interface Choices extends Scale {
-  block: string
   /** Degrees. */
   rot: number
   uniform: boolean
   explode: boolean
-  /** What was last typed. The scale that a block was placed at before says nothing about others. */
-  typed: Scale
-  /** The scale at which the block had been placed before. */
-  usual: number | null
 }
 
 interface Preview {
@@ -55,8 +48,6 @@ export class InsertTool extends Tool {
     rot: 0,
     uniform: true,
     explode: false,
-    typed: { sx: 1, sy: 1 },
-    usual: null,
   }
   private step: 'dialog' | 'point' | 'attributes' = 'dialog'
   private preview: Preview | null = null
@@ -187,23 +178,11 @@ class InsertForm {
   private readonly uniform: HTMLInputElement
   private readonly explode: HTMLInputElement
   private readonly body: HTMLElement
-  private readonly last: Choices
-  private isTyped = false
-  /** The scale at which the chosen block was placed before. */
-  private usual: number | null = null
 
   constructor({ h }: InsertTool, names: readonly string[], last: Choices) {
     const thumbnail = el('canvas', { width: 120, height: 120 })
     const ink = getComputedStyle(document.body).color || 'black'
-    this.last = last
-    const show = () => {
-      drawThumb(thumbnail, h.doc.blocks.get(this.list.value), h.doc, ink)
-      this.usual = usualScale(h.doc, this.list.value)
-      if (this.isTyped) return
-      const { sx, sy } = this.proposedScale()
-      this.sx.value = String(sx)
-      this.sy.value = String(sy)
-    }
+    const show = () => drawThumb(thumbnail, h.doc.blocks.get(this.list.value), h.doc, ink)
     const chosen = names.includes(last.block) ? last.block : names[0]
     this.list = select(
       names.map((name) => [name, name]),
@@ -223,12 +202,7 @@ class InsertForm {
       this.sy.disabled = this.uniform.checked
       if (this.uniform.checked) this.sy.value = this.sx.value
     }
-    for (const input of [this.sx, this.sy]) {
-      input.addEventListener('input', () => {
-        this.isTyped = true
-        follow()
-      })
-    }
+    this.sx.addEventListener('input', follow)
     this.uniform.addEventListener('change', follow)
     follow()
     show()
@@ -251,15 +225,6 @@ class InsertForm {
     )
   }
 
-  private proposedScale(): Scale {
-    const { usual, list, last } = this
-    const { typed } = last
-    // It was stretched, or not placed after all.
-    if (list.value === last.block && usual === last.usual) return last
-    // Who mirrored the last one may go on doing so.
-    return usual === null || usual === Math.abs(typed.sx) ? typed : { sx: usual, sy: usual }
-  }
-
   async show(): Promise<boolean> {
     const accepted = await modal('Insert', this.body, orCancel('OK'))
     return accepted === true
@@ -272,8 +237,6 @@ class InsertForm {
     const sy = uniform ? sx : num(this.sy.value)
     const rot = num(this.rot.value)
     if (!sx || !sy || rot === null) return null
-    const typed = this.isTyped ? { sx, sy } : this.last.typed
-    const { list, explode, usual } = this
-    return { block: list.value, sx, sy, rot, uniform, explode: explode.checked, typed, usual }
+    return { block: this.list.value, sx, sy, rot, uniform, explode: this.explode.checked }
   }
 }

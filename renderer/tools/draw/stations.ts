@@ -1,5 +1,5 @@
 /** POINT; DIVIDE and MEASUREPOINTS: points or blocks at even distances along a curve. */
-import { insertableBlocks, placeableBlocks, usualScale } from '../../../src/core/blocks/blocks.ts'
+import { insertableBlocks, placeableBlocks } from '../../../src/core/blocks/blocks.ts'
 import { selfReference } from '../../../src/core/blocks/nesting.ts'
 import { addEntities } from '../../../src/core/edit/editCommands.ts'
 import {
@@ -165,8 +165,7 @@ abstract class PlaceTool extends PickTool {
     const pick = this.chosen?.pick ?? null
     const stations = orRefuse(h, name, () => this.stations(curve, value, pick))
     if (!stations) return
-    const scale = (block && usualScale(this.vp.doc, block.name)) ?? 1
-    const placed = placeAt(stations, { props: this.props(), block, align, scale })
+    const placed = placeAt(stations, { props: this.props(), block, align })
     if (placed.length) {
       addEntities(h.session, placed, this.label)
       this.added(placed)

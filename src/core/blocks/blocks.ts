@@ -3,15 +3,8 @@ import { shiftDimension } from '../dimension/dimension.ts'
 import { translation } from '../geometry/matrix.ts'
 import { transformEntity } from '../geometry/transform.ts'
 import { CodedError } from '../model/errors.ts'
-import {
-  FORBIDDEN_CHARACTERS,
-  hasForbiddenCharacter,
-  isSameName,
-  nameKey,
-  symbolName,
-} from '../model/names.ts'
+import { FORBIDDEN_CHARACTERS, hasForbiddenCharacter, isSameName, nameKey } from '../model/names.ts'
 import type { Block, Document, Entity, InsertEntity, Point } from '../model/types.ts'
-import { isSample } from '../symbols/samples.ts'
 import { attdefsOf, instantiate } from './attributes.ts'
 import { blocksLeadingTo } from './nesting.ts'
 
@@ -62,21 +55,6 @@ export function placeableBlocks(doc: Document): string[] {
   if (!doc.blockEdit) return names
   const leading = blocksLeadingTo(doc, doc.blockEdit.name)
   return names.filter((name) => !leading.has(nameKey(name)))
-}
-
-/**
- * The scale at which the block was last placed in the space shown, but for stretched ones; null when it wasn't. A
- * symbol of the panel has its size on paper, or comes from other units: at 1 it would be far too small or too large.
- */
-export function usualScale({ entities, blocks }: Document, name: string): number | null {
-  const last = entities.findLast(
-    (e, place) =>
-      e.type === 'INSERT' &&
-      Math.abs(e.sx) === Math.abs(e.sy) &&
-      isSameName(symbolName(e.block, blocks), name) &&
-      !isSample(e, place, entities),
-  )
-  return last?.type === 'INSERT' ? Math.abs(last.sx) : null
 }
 
 /** The block of that name, whatever the case of its letters, as the drawing spells it. */

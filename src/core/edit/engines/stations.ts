@@ -147,15 +147,11 @@ export interface PlacingOptions {
   block?: Block | null
   /** Whether blocks turn with the curve. */
   align?: boolean
-  /** Of the blocks. */
-  scale?: number
 }
 
 export function placeAt(stations: readonly Station[], options: PlacingOptions = {}): Entity[] {
-  const { props, block, align = true, scale = 1 } = options
+  const { props, block, align = true } = options
   return stations.map(({ p, angle }) =>
-    block
-      ? instantiate(block, p, { ...props, sx: scale, rot: align ? angle / DEG : 0 })
-      : makePoint(p, props),
+    block ? instantiate(block, p, { ...props, rot: align ? angle / DEG : 0 }) : makePoint(p, props),
   )
 }
