@@ -228,36 +228,6 @@ test('ZOOM fits the rectangle seen in a turned view, and Previous goes back', as
   expect(await view()).toEqual(before)
 })
 
-test('each drawing keeps its own grid distance, and what suits a plan is no use in a new drawing', async () => {
-  const { page } = quillmere()
-  const spacing = () => page.evaluate(() => app.vp.gridSnapSpacing())
-  const begin = () => page.evaluate(() => app.newDrawing().id)
-  await begin()
-  await type('snap', '2.5', 'snap', 'off')
-  const plan = await begin()
-  expect(await spacing()).toBe(2.5)
-  await type('snap', '500', 'snap', 'off')
-  await begin()
-  expect(await spacing()).toBe(2.5)
-  await page.evaluate((id) => app.switchTo(app.tabs.find((tab) => tab.id === id)!), plan)
-  expect(await spacing()).toBe(500)
-})
-
-test('a grid distance is a change of the drawing that it is for, and a switch of snap or grid is none', async () => {
-  const { page } = quillmere()
-  const isChanged = () => page.evaluate(() => app.active.session.dirty)
-  await page.evaluate(() => app.newDrawing())
-  await type('snap', '2.5')
-  expect(await isChanged()).toBe(false)
-  await type('l', '0,0', '5,5', '')
-  await page.evaluate(() => app.active.session.markSaved())
-  for (const key of ['F7', 'F7', 'F9', 'F9'] as const) await page.keyboard.press(key)
-  await type('grid', 'off', 'snap', '2.5', 'snap', 'off')
-  expect(await isChanged()).toBe(false)
-  await type('grid', '5', 'grid', 'off')
-  expect(await isChanged()).toBe(true)
-})
-
 test('drafting settings are there again at the next start', async () => {
   const { page } = quillmere()
   await type('grid', '25', 'ds')

@@ -4,7 +4,6 @@
  */
 import type { FileVersion, OpenedFile } from '../../src/api/contract.ts'
 import { newDocument } from '../../src/core/model/document.ts'
-import { setModelSpacing } from '../../src/core/model/snapAndGrid.ts'
 import type { Document } from '../../src/core/model/types.ts'
 import { api } from '../bridge.ts'
 import { counted } from '../dialogs/counted.ts'
@@ -57,7 +56,6 @@ export class Documents {
   newDrawing(): DocState {
     const doc = newDocument()
     doc.units = MILLIMETRES
-    setModelSpacing(doc, this.app.vp.settings.gridSpacing)
     return this.installDoc(doc, { path: null, name: this.newName(), format: 'dxf' })
   }
 

@@ -1,5 +1,4 @@
 /** The drafting switches: kept from one run to the next, and set in the Drafting Settings dialog. */
-import { setModelSpacing } from '../../src/core/model/snapAndGrid.ts'
 import {
   OSNAP_MODES,
   POLAR_STEPS,
@@ -9,7 +8,6 @@ import {
 } from '../../src/core/pick/snapModes.ts'
 import type { GridStyle } from '../../src/core/scene/draw/draftingGrid.ts'
 import type { AppHost } from '../app/host.ts'
-import { isBlankTab } from '../app/tabs.ts'
 import { el, modal, orCancel, select } from '../dialogs/kit.ts'
 import { glyphPath, overlayColours } from '../viewport/overlays.ts'
 import { keepViewportSettings, loadViewportSettings } from '../viewport/storedSettings.ts'
@@ -24,10 +22,7 @@ export function initDrafting(app: AppHost): void {
     hint: 'DSETTINGS',
     run: () => draftingSettings(app),
   })
-  const { settings } = app.vp
-  loadViewportSettings(settings, () => {
-    // The drawing that the window begins with was there before them.
-    for (const { doc } of app.tabs.filter(isBlankTab)) setModelSpacing(doc, settings.gridSpacing)
+  loadViewportSettings(app.vp.settings, () => {
     app.refreshStatus()
     app.vp.requestRender()
   })
@@ -43,9 +38,6 @@ export interface GridPatch {
   paper?: boolean
 }
 
-/** New drawings show at least so many: in them, a unit is as large as a pixel at first. */
-const STEPS_IN_WINDOW = 10
-
 /** Applies and stores what the patch holds. */
 export function setGrid(app: AppHost, patch: GridPatch): void {
   const { settings } = app.vp
@@ -59,16 +51,7 @@ export function setGrid(app: AppHost, patch: GridPatch): void {
     keepViewportSettings(settings, setting)
   }
   set('grid', on)
-  if (paper) set('gridPaperSpacing', spacing)
-  else if (spacing !== undefined) {
-    // All else that is set here belongs to the program. A new drawing without objects has nothing to lose.
-    if (setModelSpacing(app.fileDoc, spacing) && !isBlankTab(app.active)) {
-      app.active.session.viewTouched = true
-      app.updateTitle()
-    }
-    // What is right for a plan may span all of a new drawing.
-    if (spacing * STEPS_IN_WINDOW <= app.vp.view.height) set('gridSpacing', spacing)
-  }
+  set(paper ? 'gridPaperSpacing' : 'gridSpacing', spacing)
   set('gridSnap', snap)
   set('gridMajor', major)
   set('gridStyle', style)

@@ -42,7 +42,6 @@ export interface ViewportSettings {
   dark: boolean
   zoomFactor: number
   grid: boolean
-  /** That new drawings begin with: each has its own. */
   gridSpacing: number
   gridMajor: number
   gridStyle: 'lines' | 'dots'

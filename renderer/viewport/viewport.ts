@@ -15,7 +15,6 @@ import { inDrawOrder } from '../../src/core/model/entityPlaces.ts'
 import type { Moved } from '../../src/core/model/journal.ts'
 import { paperMmPerUnit, paperRects } from '../../src/core/model/layouts.ts'
 import type { ChangeInfo, Session } from '../../src/core/model/session.ts'
-import { modelSpacing } from '../../src/core/model/snapAndGrid.ts'
 import { drain, type Steps } from '../../src/core/model/steps.ts'
 import type {
   Box,
@@ -607,7 +606,7 @@ export class Viewport {
   /** In units of the space shown: what is set, not the coarser grid seen from afar. */
   gridSnapSpacing(): number {
     const { layout, mspace, settings } = this
-    if (!layout || mspace) return modelSpacing(this.doc)
+    if (!layout || mspace) return settings.gridSpacing
     return settings.gridPaperSpacing / paperMmPerUnit(layout.plot)
   }
 

@@ -1,8 +1,8 @@
 /**
- * How snap and grid of the model and of the windows on a sheet are set, by the groups that say so in a file. GRID and
- * SNAP set the distances of the model; all else is for other programs, and stays as it was read.
+ * How snap and grid of the model and of the windows on a sheet are set, by the groups that say so in a file: for
+ * other programs, since GRID and SNAP go by settings of this one. It stays as it was read.
  */
-import type { Document, SnapAndGrid } from './types.ts'
+import type { SnapAndGrid } from './types.ts'
 
 /** Of snap and grid, along and across. */
 const DISTANCES = [14, 24, 15, 25]
@@ -28,19 +28,4 @@ export function readSnapAndGrid(find: (group: number, usual: number) => number):
       return [group, isWhole(group) ? Math.trunc(value) : value]
     }),
   )
-}
-
-/** In drawing units: from one point that the cursor keeps to in the model to the next. */
-export function modelSpacing({ snapAndGrid = USUAL_SNAP_AND_GRID }: Document): number {
-  const spacing = snapAndGrid.get(DISTANCES[0]) ?? 0
-  return spacing > 0 ? spacing : USUAL_SNAP_AND_GRID.get(DISTANCES[0])!
-}
-
-/** False when that is no change. */
-export function setModelSpacing(doc: Document, spacing: number): boolean {
-  const { snapAndGrid = USUAL_SNAP_AND_GRID } = doc
-  if (DISTANCES.every((group) => snapAndGrid.get(group) === spacing)) return false
-  const distances = DISTANCES.map((group) => [group, spacing] as const)
-  doc.snapAndGrid = new Map([...snapAndGrid, ...distances])
-  return true
 }

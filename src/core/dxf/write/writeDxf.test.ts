@@ -25,7 +25,6 @@ import {
   makeXline,
 } from '../../model/entities.ts'
 import { newLayout, paperRects } from '../../model/layouts.ts'
-import { setModelSpacing } from '../../model/snapAndGrid.ts'
 import type {
   Document,
   Entity,
@@ -744,13 +743,10 @@ test('snap and grid stay as they were read, but for a distance that is set', () 
   const window = { ...makeViewport(at(0, 0), at(9, 9)), snapAndGrid: doc.snapAndGrid }
   addEntity(doc, window, sheet.entities)
   doc.layouts = [sheet]
-  const saved = () => parseDxf(writeDxf(doc)).snapAndGrid
-  expect(saved()).toEqual(doc.snapAndGrid)
-  const [read] = parseDxf(writeDxf(doc)).layouts?.[0].entities ?? []
+  const saved = parseDxf(writeDxf(doc))
+  expect(saved.snapAndGrid).toEqual(doc.snapAndGrid)
+  const [read] = saved.layouts?.[0].entities ?? []
   expect(read).toMatchObject({ snapAndGrid: new Map([...asRead.slice(0, 7), ...off]) })
-  setModelSpacing(doc, 500)
-  const distances = [14, 24, 15, 25].map((group) => [group, 500] as const)
-  expect(saved()).toEqual(new Map([...asRead, ...distances]))
 })
 
 test('a very long polyline is written with pauses, each vertex in its place', () => {
