@@ -57,7 +57,6 @@ import {
   updateScene,
 } from '../../src/core/scene/scene.ts'
 import type { Gesture } from '../../src/core/view/frameCache.ts'
-import type { PastView } from '../../src/core/view/viewHistory.ts'
 import { ZOOMFACTOR_DEFAULT } from '../../src/core/view/zoomFactor.ts'
 import type { ToolContract } from '../app/host.ts'
 import { Frames } from './frames.ts'
@@ -493,7 +492,7 @@ export class Viewport {
   }
 
   /** Shows an earlier or a saved view. The model turns with it. */
-  showAgain({ cx, cy, zoom, rot = 0 }: PastView): void {
+  showAgain({ cx, cy, zoom, rot = 0 }: Pick<DisplayView, 'cx' | 'cy' | 'zoom' | 'rot'>): void {
     if (this.isModel) this.doc.viewTwist = rot
     const view = this.isModel ? turned(this.view, rot) : this.view
     this.show({ ...view, cx, cy, zoom })

@@ -19,10 +19,3 @@ test('a run of quick changes is one step back, and each space has its own way ba
   const back = [1, 2, 3, 4].map(() => history.previous('1:Model', 3000)?.zoom)
   expect(back).toEqual([5, 4, 1, undefined])
 })
-
-test('a view that was turned comes back as it was', () => {
-  const history = new ViewHistory()
-  history.observe('Model', view(1), 0)
-  history.observe('Model', { ...view(1), rot: 1 }, 1000)
-  expect(history.previous('Model')).toEqual({ ...view(1), rot: 0 })
-})

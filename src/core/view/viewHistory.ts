@@ -5,7 +5,8 @@ const VIEW_HISTORY_LIMIT = 10
 /** View changes closer together than this, in milliseconds, are one gesture. */
 const VIEW_GESTURE_MS = 400
 
-export type PastView = Pick<DisplayView, 'cx' | 'cy' | 'zoom' | 'rot'>
+/** How the view is turned is no part of it. */
+export type PastView = Pick<DisplayView, 'cx' | 'cy' | 'zoom'>
 
 interface Trail {
   /** Earlier views, oldest first. */
@@ -15,7 +16,7 @@ interface Trail {
 }
 
 const isSame = (a: PastView | null, b: PastView) =>
-  a?.cx === b.cx && a.cy === b.cy && a.zoom === b.zoom && a.rot === b.rot
+  a?.cx === b.cx && a.cy === b.cy && a.zoom === b.zoom
 
 /** Earlier views of each space, a whole wheel roll or pan counting as one step. */
 export class ViewHistory {
@@ -38,10 +39,10 @@ export class ViewHistory {
   }
 
   /** The space `key` shows `view` at the time `now`. */
-  observe(key: string, { cx, cy, zoom, rot = 0 }: PastView, now: number): void {
+  observe(key: string, { cx, cy, zoom }: PastView, now: number): void {
     const trail = this.trail(key)
     const { stack, current } = trail
-    const view = { cx, cy, zoom, rot }
+    const view = { cx, cy, zoom }
     if (isSame(current, view)) return
     if (current && now - trail.changedAt > this.gestureMs) {
       stack.push(current)
