@@ -11,7 +11,7 @@ import { dist, SAME_PLACE } from '../../../src/core/geometry/matrix.ts'
 import { clipInfinite } from '../../../src/core/geometry/tessellate.ts'
 import { markupData } from '../../../src/core/markups/metadata.ts'
 import type { Box, Entity, Point } from '../../../src/core/model/types.ts'
-import { TO_READ, type ToolEvent } from '../../viewport/types.ts'
+import type { ToolEvent } from '../../viewport/types.ts'
 import { fmt } from '../labels.ts'
 import { pickToChange } from '../modifyTool.ts'
 import { PickTool, previewStroke, type ToolKey } from '../tool.ts'
@@ -70,7 +70,7 @@ export class OffsetTool extends PickTool {
   }
 
   private choose(p: Point): void {
-    const entity = this.vp.pickLine(p, TO_READ)
+    const entity = pickToChange(this.vp, p)
     if (!entity) return
     this.id = entity.id
     this.mark(entity)
@@ -78,7 +78,7 @@ export class OffsetTool extends PickTool {
 
   private offset(id: number, distance: number, side: Point): void {
     const { session, state } = this.h
-    const outcome = offsetCommand(session, id, distance, side, state.layer)
+    const outcome = offsetCommand(session, id, distance, side)
     if (outcome.created?.some(({ layer }) => layer === state.layer)) this.added()
     const [failed] = outcome.failed
     if (failed) {

@@ -38,7 +38,6 @@ import type {
   ViewportEntity,
 } from '../model/types.ts'
 import { asPart } from '../model/unfinishedWork.ts'
-import { isLocked } from '../pick/spatialIndex.ts'
 import { extendEntity, isWithoutEnds } from './engines/extend.ts'
 import { offsetEntity } from './engines/offset/offset.ts'
 import { trimEntity } from './engines/trim.ts'
@@ -251,20 +250,12 @@ export function applyEditSet(s: Session, label: string, set: EditSet): Entity[] 
   })
 }
 
-/** The parallel goes to the layer of its source; where that is locked, to `current`. */
-export function offsetCommand(
-  s: Session,
-  id: number,
-  d: number,
-  sidePt: Point,
-  current?: string,
-): EditOutcome {
+export function offsetCommand(s: Session, id: number, d: number, sidePt: Point): EditOutcome {
   const source = getEntity(s.doc, id)
   if (!source) return { done: 0, failed: [{ id, reason: 'NOT_FOUND' }], created: [] }
   try {
     const parallels = offsetEntity(source, d, sidePt)
-    const layer = current !== undefined && isLocked(s.doc, source) ? current : source.layer
-    for (const parallel of parallels) Object.assign(parallel, { id: 0, layer })
+    for (const parallel of parallels) parallel.id = 0
     return { done: 1, failed: [], created: addEntities(s, parallels, 'Offset') }
   } catch (error) {
     return { done: 0, failed: [failure(id, error)], created: [] }
