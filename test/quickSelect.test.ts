@@ -77,6 +77,7 @@ test('what is hidden or locked is not selected with the rest', async () => {
   await choose('Object type', 'LINE')
   await hand.press('Enter')
   expect(await selected()).toEqual(['LINE', 'LINE'])
+  expect(await hand.toast()).toBe('2 objects selected, 1 hidden or on locked layers left out')
 
   // A sheet also holds a view of its own paper, which other programs need.
   await hand.page.click('#spacebar ::-p-text(Model)', { button: 'right' })

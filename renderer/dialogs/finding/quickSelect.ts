@@ -10,6 +10,7 @@ import {
   typesPresent,
   valueChoices,
 } from '../../../src/core/edit/quickSelect.ts'
+import { isPaperViewport } from '../../../src/core/layouts/viewports.ts'
 import type { Document, Entity } from '../../../src/core/model/types.ts'
 import { isIdle } from '../../app/commands/commandLine.ts'
 import type { AppHost } from '../../app/host.ts'
@@ -30,13 +31,11 @@ const COLOR_NOTE =
 export async function qselectDialog(app: AppHost): Promise<number[] | null> {
   const { doc, vp } = app
   const selection = new Set(vp.selection)
-  const entities = vp.selectable()
+  const entities = present(app)
   const { form, query } = queryForm(doc, entities, selection)
   const isAccepted = await app.answerHere(modal('Quick Select', form, orCancel('OK')))
   if (!isAccepted) return null
-  const ids = quickSelect(entities, selection, query(), doc.blocks)
-  select(app, ids)
-  return ids
+  return select(app, (among) => quickSelect(among, selection, query(), doc.blocks))
 }
 
 /**
@@ -47,8 +46,7 @@ export function selectSimilarCommand(app: AppHost): void {
   const { tool } = app
   const isGiven = tool?.choosesObjects && tool.markedAt === null && app.vp.selection.size > 0
   if (!isIdle(app) && !isGiven) app.setTool('select')
-  const run = () =>
-    select(app, selectSimilar(app.vp.selectable(), app.vp.selection, app.doc.blocks))
+  const run = () => select(app, (among) => selectSimilar(among, app.vp.selection, app.doc.blocks))
   if (app.vp.selection.size) {
     run()
     return
@@ -60,11 +58,23 @@ export function selectSimilarCommand(app: AppHost): void {
   }
 }
 
-function select(app: AppHost, ids: readonly number[]): void {
-  app.vp.setSelection(ids)
-  const done = `${app.vp.selection.size} objects selected`
+/** All there is here, also hidden or locked; through a window of a sheet only what that shows. */
+function present({ vp, doc }: AppHost): readonly Entity[] {
+  if (vp.mspace) return vp.selectable()
+  return doc.entities.filter((entity) => entity.type !== 'VIEWPORT' || !isPaperViewport(entity))
+}
+
+function select(app: AppHost, pick: (among: readonly Entity[]) => number[]): number[] {
+  const { vp } = app
+  const ids = pick(vp.selectable())
+  // Whoever counts by selecting would take the number for all there are.
+  const leftOut = pick(present(app)).length - ids.length
+  vp.setSelection(ids)
+  const left = leftOut ? `, ${leftOut} hidden or on locked layers left out` : ''
+  const done = `${vp.selection.size} objects selected${left}`
   app.toast(done, 2500)
   app.log(done)
+  return ids
 }
 
 /** The controls of a query: each offers what the ones above it leave, and keeps its choice where it can. */
