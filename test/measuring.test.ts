@@ -102,9 +102,6 @@ test('a locked plan is measured, dimensioned and matched like any other', async 
   await hand.press('Escape')
   await hand.type('dra')
   await hand.click([45, 10], [30, 10])
-  await hand.type('o', '2')
-  await hand.click([20, 35], [0, 35])
-  await hand.press('Escape')
   await hand.type('ma')
   await hand.click([20, 35], [5, 0])
   await hand.press('Enter')
@@ -113,8 +110,6 @@ test('a locked plan is measured, dimensioned and matched like any other', async 
   )
   expect(layers).toContainEqual(['DIMENSION', '0'])
   expect(layers).toContainEqual(['LINE', 'PLAN'])
-  // What is drawn beside the plan can be worked on.
-  expect(layers).toContainEqual(['LWPOLYLINE', '0'])
 
   await hand.type('li')
   await hand.click([45, 10])

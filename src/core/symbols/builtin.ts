@@ -37,7 +37,7 @@ const label = (text: string, height: number, centre = ORIGIN) =>
   makeText(at(centre), height, text, { hAlign: CENTER, vAlign: MIDDLE })
 
 const tag = (value: string, height: number, y: number) =>
-  makeAttdef({ x: 0, y }, height, 'TAG', { prompt: 'Tag', default: value, hAlign: CENTER })
+  makeAttdef({ x: 0, y }, height, 'TAG', { prompt: 'Tag', default: value })
 
 /** The walls of a duct 400 wide. */
 const duct = (length: number) => [-200, 200].map((y) => line([-length / 2, y], [length / 2, y]))
@@ -115,7 +115,6 @@ const DUCT_COMPONENTS: readonly Recipe[] = [
       line([-200, -200], [-200, 200]),
       line([-200, 200], [200, 200]),
       line([200, -200], [200, 200]),
-      line([-200, -200], [200, -200]),
       ...[100, 200, 300].map((r) => arc(r, 0, 90, [-200, -200])),
     ],
   ],
@@ -157,7 +156,7 @@ const EQUIPMENT: readonly Recipe[] = [
       rectangle(4000, 1500),
       ...[-1200, -400, 400, 1200].map((x) => line([x, -750], [x, 750])),
       ...diagonals(800, 1500, [-1600, 0]),
-      circle(350, [800, 0]),
+      circle(500, [800, 0]),
       label('AHU', 200, [0, 900]),
       tag('AHU-01', 150, -1050),
     ],
@@ -191,7 +190,7 @@ const FIRE: readonly Recipe[] = [
   ['Heat Detector', lettered('H')],
   ['Sprinkler Pendent', () => [circle(1.5), line([-2.5, 0], [2.5, 0]), line([0, -2.5], ORIGIN)]],
   ['Sprinkler Upright', () => [circle(1.5), line([-2.5, 0], [2.5, 0]), line(ORIGIN, [0, 2.5])]],
-  ['Fire Extinguisher', () => [closed([-2, -3], [2, -3], [0, 3]), label('E', 1.2, [0, -1])]],
+  ['Fire Extinguisher', () => [closed([-2, -3], [2, -3], [0, 3]), label('E', 1.5, [0, -1])]],
   ['Hose Reel', () => [rectangle(5, 5), circle(1.8), circle(0.6)]],
   ['Manual Call Point', () => [rectangle(5, 5), circle(1.5), line([-2.5, -2.5], [2.5, 2.5])]],
   [
@@ -260,7 +259,7 @@ const PIPEWORK: readonly Recipe[] = [
   ],
   [
     'Flow Switch',
-    () => [circle(1.8, [0, 2.5]), line(ORIGIN, [0, 0.7]), label('FS', 1.1, [0, 2.5])],
+    () => [circle(1.8, [0, 2.5]), line(ORIGIN, [0, 0.7]), label('FS', 1.4, [0, 2.5])],
   ],
 ]
 
