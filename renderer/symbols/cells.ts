@@ -11,10 +11,7 @@ const AT_ONCE = 4
 
 const shown = new WeakMap<Element, { source: SourceEntry; item: SymbolItem }>()
 
-/** What a cell says when the pointer rests on it. */
-const hintOf = ({ file, name }: SymbolItem): string => file ?? name
-
-/** Items of a category, whose name or hint holds the text searched for. Each is left out of account when empty. */
+/** Items of a category, whose name holds the text searched for. Each is left out of account when empty. */
 export function filterSymbols(
   items: readonly SymbolItem[],
   category: string,
@@ -22,9 +19,7 @@ export function filterSymbols(
 ): SymbolItem[] {
   const wanted = query.trim().toLowerCase()
   return items.filter(
-    (item) =>
-      (!category || item.category === category) &&
-      [item.name, hintOf(item)].some((text) => text.toLowerCase().includes(wanted)),
+    (item) => (!category || item.category === category) && item.name.toLowerCase().includes(wanted),
   )
 }
 
@@ -35,7 +30,7 @@ export function symbolCell(
 ): HTMLButtonElement {
   const cell = el(
     'button',
-    { type: 'button', class: 'symbol-cell loading', title: hintOf(item), onclick },
+    { type: 'button', class: 'symbol-cell loading', title: item.file ?? item.name, onclick },
     el('span', { class: 'picture', 'aria-hidden': 'true' }),
     el('span', { class: 'name', text: item.name }),
   )

@@ -56,7 +56,7 @@ function fileCommands(app: App): readonly Command[] {
       id: 'saveasdwg',
       label: () => (app.odaWrite ? 'Save as DWG…' : 'Save as DWG… (experimental)'),
       run: () => app.saveAs('dwg'),
-      isOffered: () => app.odaWrite || (app.allowDwgSave && app.libreWrite),
+      isOffered: () => app.odaWrite || app.allowDwgSave,
     },
     { id: 'nexttab', keys: ['Ctrl+Tab'], run: () => app.cycleTab(1) },
     { id: 'previoustab', keys: ['Ctrl+Shift+Tab'], run: () => app.cycleTab(-1) },

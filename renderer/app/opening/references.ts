@@ -22,7 +22,7 @@ export const MOST_QUESTIONS = 3
 const DECIDED_AT_ONCE = 1000
 const PATHS_SHOWN = 100
 
-/** The paths of what did not load; "held" ones were found, but the user didn't allow them earlier in this run. */
+/** The paths of what did not load; "held" ones were found, but the user didn't allow them. */
 export interface UnloadedReferences {
   missingXrefs: string[]
   /** Those that only other references name: nothing stands in their place. */
@@ -89,13 +89,11 @@ export async function loadDrawingRefs(
   await load(wantedXrefs(doc).map(({ name }) => name))
   let images = await loadImages(false)
   const asked = new Set<string>()
-  let isDeclined = false
   for (let question = 0; question < MOST_QUESTIONS && drawing && !tracker.declined; question++) {
     const fresh = tracker.refused.filter((path) => !asked.has(path))
     if (!fresh.length) break
     for (const path of fresh) asked.add(path)
-    isDeclined = !(await allowOutside(api, drawing, fresh))
-    if (isDeclined) break
+    if (!(await allowOutside(api, drawing, fresh))) break
     files.askAgain()
     await load([...lacking])
     images = await loadImages(true)
@@ -103,14 +101,12 @@ export async function loadDrawingRefs(
 
   noteFootprint(doc, footprintOf(files.docs))
   const isHeld = (path: string) => tracker.held(path)
-  // Whoever has just said no knows.
-  const untold = (held: string[]) => (isDeclined ? [] : held)
   const { missing, held } = log.unloaded(isHeld)
   const own = new Set(ownXrefs(doc).map(({ xref }) => xref.path))
   return {
     missingXrefs: missing.filter((path) => own.has(path)),
     missingInnerXrefs: missing.filter((path) => !own.has(path)),
-    heldXrefs: untold(held),
+    heldXrefs: held,
     excessXrefs: [...files.excess],
     cutXrefs: lackingPaths(doc, 'cut'),
     unreadableXrefs: unreadablePaths(doc).filter(
@@ -120,7 +116,7 @@ export async function loadDrawingRefs(
     deepXrefs: lackingPaths(doc, 'deep'),
     undrawnXrefs: lackingPaths(doc, 'undrawn'),
     missingImages: images.filter((path) => !isHeld(path) && !files.silent.has(path)),
-    heldImages: untold(images.filter(isHeld)),
+    heldImages: images.filter(isHeld),
   }
 }
 
