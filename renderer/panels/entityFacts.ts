@@ -7,7 +7,7 @@ import {
 } from '../../src/core/geometry/coordinates.ts'
 import { plineLength } from '../../src/core/geometry/listing.ts'
 import { dist, LEAST_RATIO } from '../../src/core/geometry/matrix.ts'
-import { toPlaces } from '../../src/core/geometry/measure.ts'
+import { toPlaces } from '../../src/core/geometry/rounding.ts'
 import { symbolName } from '../../src/core/model/names.ts'
 import type { Document, EllipseEntity, Entity, Point } from '../../src/core/model/types.ts'
 import { inHeight, lettersHeight } from '../../src/core/text/lettersHeight.ts'

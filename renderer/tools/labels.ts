@@ -1,6 +1,6 @@
 /** What a tool measures, as labels at the cursor show it. */
 import { DEG, inTurn } from '../../src/core/geometry/matrix.ts'
-import { toPlaces } from '../../src/core/geometry/measure.ts'
+import { toPlaces } from '../../src/core/geometry/rounding.ts'
 import { angleOf } from '../../src/core/geometry/vectors.ts'
 import type { Point } from '../../src/core/model/types.ts'
 

@@ -3,7 +3,7 @@
  * suppression of its style, with tolerances or limits, the value in a second unit, the style's prefix and
  * suffix, and the text that a person put in its place.
  */
-import { MOST_DECIMALS, settled, toPlaces } from '../geometry/measure.ts'
+import { MOST_DECIMALS, settled, toPlaces } from '../geometry/rounding.ts'
 import type { DimensionStyle } from '../model/types.ts'
 import { stackCode } from '../text/mtext.ts'
 import { numberOf, textOf } from './variables.ts'

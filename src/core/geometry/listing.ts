@@ -13,8 +13,8 @@ import {
   formatNumber,
   loopMeasure,
   segmentLength,
-  toPlaces,
 } from './measure.ts'
+import { toPlaces } from './rounding.ts'
 
 export interface NumberForm {
   /** Decimals. */

@@ -8,6 +8,7 @@ import { area2, clipRingConvex } from './clip/clipPolygon.ts'
 import { hatchLoopVertices } from './curvePoints.ts'
 import { distToSegment, pointInPoly } from './intersect.ts'
 import { boxOfPoints, DEG, dist, mid, TAU } from './matrix.ts'
+import { MOST_DECIMALS, toPlaces } from './rounding.ts'
 
 /** $INSUNITS code, name and short label. */
 export const INSUNITS: readonly (readonly [code: number, name: string, label: string])[] = [
@@ -42,26 +43,11 @@ export function unitLabel(insunits: number): string {
   return INSUNITS.find(([code]) => code === insunits)?.[2] ?? ''
 }
 
-/** More decimals than this no length or angle is shown with; a file may say anything. */
-export const MOST_DECIMALS = 8
-
 /** The decimals that a drawing asks for ($LUPREC), or 4. */
 export function lengthPrecision(luprec: unknown): number {
   const decimals = Number(luprec)
   const isPrecision = Number.isInteger(luprec) && decimals >= 0 && decimals <= MOST_DECIMALS
   return isPrecision ? decimals : 4
-}
-
-/** Less than half of the last digit that can be shown. */
-const UNDER_HALF = 4e-9
-
-/** The value without the rounding of the points that it was measured between, wherever these lie. */
-export const settled = (value: number): number => Number(value.toFixed(MOST_DECIMALS))
-
-/** Half a digit is rounded up, away from zero, also where the computer holds a little less: 2.675 is 2.68. */
-export function toPlaces(value: number, places: number): string {
-  const measured = settled(value)
-  return (measured + Math.sign(measured) * UNDER_HALF).toFixed(places)
 }
 
 /** A number without trailing zeros. */
