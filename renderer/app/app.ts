@@ -589,7 +589,7 @@ export class App implements AppHost {
   zoomPrevious(): boolean {
     const earlier = this.viewHistory.previous(this.viewHistoryKey, performance.now())
     if (!earlier) return false
-    this.vp.showAgain({ ...earlier, rot: this.vp.modelRot })
+    this.vp.show({ ...this.vp.view, ...earlier })
     return true
   }
 

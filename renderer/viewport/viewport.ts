@@ -411,7 +411,7 @@ export class Viewport {
     return this.isModel ? this.view.rot || 0 : 0
   }
 
-  private show(view: DisplayView): void {
+  show(view: DisplayView): void {
     this.view = view
     this.requestRender()
     this.emit('view')
@@ -491,7 +491,7 @@ export class Viewport {
     this.show(turned(this.view, rot))
   }
 
-  /** Shows an earlier or a saved view. The model turns with it. */
+  /** Shows a saved view. The model turns with it. */
   showAgain({ cx, cy, zoom, rot = 0 }: Pick<DisplayView, 'cx' | 'cy' | 'zoom' | 'rot'>): void {
     if (this.isModel) this.doc.viewTwist = rot
     const view = this.isModel ? turned(this.view, rot) : this.view

@@ -77,13 +77,8 @@ export class OffsetTool extends PickTool {
   }
 
   private offset(id: number, distance: number, side: Point): void {
-    const { session, state } = this.h
-    const outcome = offsetCommand(session, id, distance, side)
-    if (outcome.created?.some(({ layer }) => layer === state.layer)) this.added()
-    const [failed] = outcome.failed
-    if (failed) {
-      this.h.toast(`Cannot offset this object (${reasonInWords(failed)}).`)
-    }
+    const [failed] = offsetCommand(this.h.session, id, distance, side).failed
+    if (failed) this.h.toast(`Cannot offset this object (${reasonInWords(failed)}).`)
     this.release()
   }
 

@@ -4,14 +4,17 @@
  */
 import type { SnapAndGrid } from './types.ts'
 
-/** Of snap and grid, along and across. */
-const DISTANCES = [14, 24, 15, 25]
-
-/** The base point, the distances, the angle; whether snap and grid are on, the style and the plane of the snap. */
+/**
+ * The base point, the distances of snap and grid, the angle; whether snap and grid are on, the style and the plane of
+ * the snap.
+ */
 export const USUAL_SNAP_AND_GRID: SnapAndGrid = new Map([
   [13, 0],
   [23, 0],
-  ...DISTANCES.map((group) => [group, 10] as const),
+  [14, 10],
+  [24, 10],
+  [15, 10],
+  [25, 10],
   [50, 0],
   [75, 0],
   [76, 0],

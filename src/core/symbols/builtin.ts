@@ -146,6 +146,7 @@ const EQUIPMENT: readonly Recipe[] = [
       line([-500, -200], [500, -200]),
       circle(120, [-200, 50]),
       circle(120, [200, 50]),
+      // Clear of the outline and of each other.
       label('FCU', 100, [0, -380]),
       tag('FCU-01', 80, -540),
     ],

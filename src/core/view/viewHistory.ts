@@ -6,7 +6,7 @@ const VIEW_HISTORY_LIMIT = 10
 const VIEW_GESTURE_MS = 400
 
 /** How the view is turned is no part of it. */
-export type PastView = Pick<DisplayView, 'cx' | 'cy' | 'zoom'>
+type PastView = Pick<DisplayView, 'cx' | 'cy' | 'zoom'>
 
 interface Trail {
   /** Earlier views, oldest first. */

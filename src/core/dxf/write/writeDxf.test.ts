@@ -721,7 +721,7 @@ test('the header goes back as it was read, until the current style changes', () 
   expect(header(writeDxf(read), '$DIMAZIN')).toBe('2')
 })
 
-test('snap and grid stay as they were read, but for a distance that is set', () => {
+test('snap and grid stay as they were read', () => {
   const doc = newDocument()
   const asRead = [
     [13, 1],
