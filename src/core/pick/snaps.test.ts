@@ -36,6 +36,15 @@ describe('the snap under the pointer', () => {
     expect(findSnap(index, at(5, 5), 1)).toBeNull()
   })
 
+  test('is the centre of a hole that is pointed at, whatever lies between it and the rim', () => {
+    const mark = makeLine(at(-0.25, 0), at(0.25, 0))
+    const index = indexOf(mark, makeCircle(at(0, 0), 1), makeLine(at(0, -0.6), at(0, -9)))
+    expect(findSnap(index, at(0.15, 0), 1)).toMatchObject({ kind: 'cen', x: 0, y: 0 })
+    expect(findSnap(index, at(0, -0.7), 1)).toMatchObject({ kind: 'end', y: -0.6 })
+    expect(findSnap(index, at(0, -0.4), 1, only('int', 'cen'))).toMatchObject({ kind: 'cen' })
+    expect(findSnap(index, at(0, -0.7), 1, only('int', 'cen'))).toMatchObject({ kind: 'int' })
+  })
+
   test('is only a point of an entity itself once the time is up', () => {
     let time = 0
     const now = () => (time += 100)

@@ -108,11 +108,19 @@ export function findSnap(
     if (now() - started > budgetMs) throw SPENT
   }
   const best = new BestSnap(p, tol, kinds)
+  const hole = new BestSnap(p, tol, kinds)
 
   const candidates = nearestCandidates(index, p, tol, maxCandidates, options.exclude)
   for (const { e } of candidates.inQueryOrder) {
     if (isLong(e)) offerPoints(e, best)
-    else for (const point of entitySnapPoints(index, e)) best.offer(point, point.kind, e.id)
+    else {
+      const points = entitySnapPoints(index, e)
+      points.forEach((point, i) => {
+        best.offer(point, point.kind, e.id)
+        const isHole = point.kind === 'cen' && points[i + 1]?.kind === 'quad'
+        if (isHole) hole.offer(point, 'cen', e.id)
+      })
+    }
     if (best.takes('gcen')) best.offer(geometricCenter(e), 'gcen', e.id)
   }
   try {
@@ -121,7 +129,7 @@ export function findSnap(
     if (error !== SPENT) throw error
   }
   if (from && parallel) best.offer(parallelPoint(from, p, parallel, tol), 'par')
-  const { found } = best
+  const { found } = hole.isMeant(best) ? hole : best
   return found?.kind === 'par' && from ? { ...found, from: { x: from.x, y: from.y } } : found
 }
 
@@ -171,6 +179,14 @@ class BestSnap {
     this.p = p
     this.tol = tol
     this.kinds = kinds
+  }
+
+  /**
+   * Who points at the centre of a hole means it. Zoomed out, the ends of its centre mark and the lines that cross
+   * its rim are near, too.
+   */
+  isMeant(other: BestSnap): boolean {
+    return this.distance <= this.tol / 4 || this.distance < other.distance
   }
 
   /** Whether a point of this kind can still be the best. */
