@@ -168,6 +168,9 @@ test('every corner of a polyline that has the room is changed', () => {
   // Many outlines end on their first corner instead of being flagged closed.
   expect(filletPolyline({ ...twice, closed: false }, 1).count).toBe(4)
 
+  const slot = filletPolyline(makePolyline([p(0, 0), p(4, 0), p(4, 2), p(0, 2)], true), 1).change[0]
+  expect(slot).toMatchObject({ vertices: { length: 6 }, closed: true })
+
   const open = makePolyline([p(0, 0), p(10, 0), p(10, 1), p(20, 1)])
   expect(filletPolyline(open, 1).count).toBe(1)
   expect(chamferPolyline(open, { d1: 0 }).count).toBe(2)

@@ -419,7 +419,8 @@ function polyCorners(
     const first = { ...vertex, ...A, bulge }
     return dist(A, B) > NO_LENGTH ? [first, { ...vertex, ...B }] : [first]
   })
-  set.change.push(changed)
+  // Two cuts that meet leave nothing between them: the ends of a slot.
+  set.change.push(withoutEmptySides(changed))
   return set
 }
 
