@@ -443,6 +443,16 @@ test('blocks of two blocks each, forty deep, with nothing inside, end soon', () 
   expect(summary(compareDocs(nest, other))).toEqual(['+1', '-0', '~0', 'p0', '=0'])
 })
 
+test('a hole that is two millimetres wider has changed, also in a block', () => {
+  const holes = (diameter: number) => {
+    const doc = drawing(makeCircle(at(0, 0), diameter / 2), makeInsert('HOLE', at(500, 0)))
+    addBlock(doc, 'HOLE', at(0, 0), [makeCircle(at(0, 0), diameter / 2)])
+    return doc
+  }
+  expect(compareDocs(holes(18), holes(20), { tol: 1 }).changed).toHaveLength(2)
+  expect(compareDocs(holes(18), holes(18.5), { tol: 1 }).changed).toHaveLength(0)
+})
+
 test('what a millimetre is in a building is much in a small part', () => {
   const plate = (radius: number) =>
     drawing(makePoint(at(1e99, 0)), makeRect(at(0, 0), at(60, 40)), makeCircle(at(20, 20), radius))

@@ -152,6 +152,8 @@ export function feature(e: Entity, doc: Document, hid = false, texts = new Known
   }
   if (e.type === 'LINE') orderEnds(pts)
   checkPoints(e, doc, pts)
+  // A hole goes by its diameter.
+  if (e.type === 'CIRCLE') sc.push(2 * e.r)
   const size = sizeOf(e, pts)
   for (const value of sized) sc.push(value * size)
   const { pa, props } = texts.propertiesOf(e, doc, hid)
