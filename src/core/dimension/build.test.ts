@@ -51,12 +51,13 @@ describe.each([
   })
 
   test.each([
-    ['', [0, 48.25, 55.5, 100]],
-    ['\\S1/2;', [0, 50, 57 + 1 / 12, 100]],
-  ])('horizontal text "%s" above the middle of an upright line breaks it', (text, ends) => {
+    ['', [0, 48.125, 51.875, 100]],
+    ['\\S1/2;', [0, 46 + 11 / 24, 53 + 13 / 24, 100]],
+  ])('horizontal text "%s" breaks the middle of an upright line', (text, ends) => {
     const upright = { p1: at(0, 0), p2: at(0, 100), at: at(0, 0), angle: 90, text }
     const build = buildDimension({ kind: 'linear', ...upright }, { ...iso, DIMTIH: 1 })
     expect(lines(build.entities).flatMap(([, y1, , y2]) => [y1, y2])).toEqual(near(ends))
+    expect(from(build.textMid)).toEqual(near([0, 50]))
   })
 
   test('arrows that do not fit point in from outside', () => {

@@ -31,6 +31,22 @@ export function measuredLength(
 }
 
 /**
+ * Text in or beside a dimension line along `t`, and how far it interrupts that line to either side of its middle.
+ * What stays level stands beside a line that is nearly level, too, and in any other.
+ */
+function textOnLine(sketch: Sketch, text: string, at: Point, t: Point, inside: boolean) {
+  const { textAside, textGap } = sketch
+  const { width, height } = sketch.roomFor(text)
+  const placement = sketch.placeText(text, at, t, inside)
+  const baseline = direction(placement.rot * DEG)
+  const [ahead, across] = [Math.abs(dot(baseline, t)), Math.abs(cross(baseline, t))]
+  const isBeside = textAside && (across * width) / 2 <= ahead * textGap + roundingAt(at)
+  if (isBeside || !text) return { placement, half: 0 }
+  const half = Math.min((width / 2 + textGap) / ahead, (height / 2 + textGap) / across)
+  return { placement: { ...placement, mid: at }, half }
+}
+
+/**
  * The dimension line between two points with its arrows, the line broken around text that stands in
  * it. Where arrows (and text) don't fit between the points, the arrows point in from outside.
  */
@@ -41,32 +57,28 @@ function dimensionLine(
   text: string,
   arrows: readonly [boolean, boolean] = [true, true],
 ): TextPlacement {
-  const { arrowSize, textGap, textAside } = sketch
+  const { arrowSize, textAside } = sketch
   const length = dist(d1, d2)
   const t = towards(d1, d2)
   const back = { x: -t.x, y: -t.y }
-  const { width: textWidth, height: textHeight } = sketch.roomFor(text)
-  const needed = 2 * arrowSize + (textAside ? 0 : textWidth + 2 * textGap)
-  // A dimension exactly as long as that must look the same whenever it is built again.
-  const fits = length >= needed - roundingAt(d1)
 
   const justified = numberOf(sketch.style, 'DIMJUST', 0)
-  const fromEnd = 2 * arrowSize + textWidth / 2
+  const fromEnd = 2 * arrowSize + sketch.roomFor(text).width / 2
   let textAt = mid(d1, d2)
   if (justified === 1 || justified === 3) textAt = along(d1, t, fromEnd)
   else if (justified === 2 || justified === 4) textAt = along(d2, t, -fromEnd)
-  const placement = sketch.placeText(text, textAt, t, fits)
+
+  const room = textAside ? 0 : textOnLine(sketch, text, textAt, t, true).half
+  const needed = 2 * (arrowSize + room)
+  // A dimension exactly as long as that must look the same whenever it is built again.
+  const fits = length >= needed - roundingAt(d1)
+  const { placement, half } = textOnLine(sketch, text, textAt, t, fits)
 
   const a = fits ? d1 : along(d1, t, -2 * arrowSize)
   const b = fits ? d2 : along(d2, t, 2 * arrowSize)
   if (fits || sketch.isOn('DIMTOFL')) {
-    const baseline = direction(placement.rot * DEG)
-    const [ahead, across] = [Math.abs(dot(baseline, t)), Math.abs(cross(baseline, t))]
-    // Text that stays horizontal is only beside a line that is flat.
-    const isClear = textAside && (across * textWidth) / 2 <= ahead * textGap + roundingAt(d1)
-    if (isClear || !text) sketch.line(a, b)
+    if (!half) sketch.line(a, b)
     else {
-      const half = Math.max(textWidth, across * textHeight) / 2 + textGap
       const middle = dot(minus(placement.mid, a), t)
       if (middle - half > 0) sketch.line(a, along(a, t, middle - half))
       if (middle + half < dist(a, b)) sketch.line(along(a, t, middle + half), b)
