@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest'
 import { createDimension } from '../../dimension/dimension.ts'
+import { splineFromFit } from '../../geometry/curves/splineFromFit.ts'
 import { makeViewport } from '../../layouts/viewports.ts'
 import { newDocument } from '../../model/document.ts'
 import {
@@ -76,6 +77,12 @@ test('a spline goes by what moved of it: its controls, or else the points it pas
   const bent = { ctrl: [p(0, 0), p(4, 9), p(9, 0)], fit: [] }
   expect(moved(makeSpline({ degree: 2, ctrl, fit }))).toMatchObject([bent])
   expect(moved(makeSpline({ fit: ctrl }))).toMatchObject([{ ctrl: [], fit: bent.ctrl }])
+})
+
+test('a spline that still runs as it was drawn goes through the moved point and those that stayed', () => {
+  const drawn = (middle: Point) => splineFromFit([p(0, 9), p(10, 4), middle, p(30, 2)]) ?? {}
+  const sheer = numbered(makeSpline(drawn(p(20, 1))))
+  expect(stretch([sheer], window(15, -3, 25, 3), 0, -1).change).toMatchObject([drawn(p(20, 0))])
 })
 
 test('on a twisted view the window is turned, too', () => {

@@ -5,6 +5,7 @@
 import { rebuildDimension, redefined } from '../../dimension/dimension.ts'
 import { boxOrNull } from '../../geometry/bounds.ts'
 import { boxInside, widened } from '../../geometry/boxes.ts'
+import { type SplineData, splineFromFit } from '../../geometry/curves/splineFromFit.ts'
 import {
   apply,
   boxOfPoints,
@@ -20,7 +21,15 @@ import {
 } from '../../geometry/matrix.ts'
 import { tessellate } from '../../geometry/tessellate.ts'
 import { minus, plus, polar } from '../../geometry/vectors.ts'
-import type { ArcEntity, Box, DimensionEntity, Document, Entity, Point } from '../../model/types.ts'
+import type {
+  ArcEntity,
+  Box,
+  DimensionEntity,
+  Document,
+  Entity,
+  Point,
+  SplineEntity,
+} from '../../model/types.ts'
 import type { EditSet } from '../editCommands.ts'
 import {
   clone,
@@ -147,7 +156,7 @@ function grips(e: Entity): readonly Point[] {
     case 'LWPOLYLINE':
       return e.vertices
     case 'SPLINE':
-      return [...e.ctrl, ...e.fit]
+      return asDrawn(e)?.fit ?? [...e.ctrl, ...e.fit]
     case 'LEADER':
     case 'SOLID':
       return e.pts
@@ -168,6 +177,16 @@ function grips(e: Entity): readonly Point[] {
     default:
       return []
   }
+}
+
+/** A spline that is still the one SPLINE draws through its points: these are what one moves. */
+function asDrawn({ ctrl, fit, closed, startTan, endTan }: SplineEntity): SplineData | null {
+  const isFree = ctrl.length > 0 && !startTan && !endTan
+  const drawn = isFree ? splineFromFit(fit, closed) : null
+  const isSame =
+    drawn?.ctrl.length === ctrl.length &&
+    drawn.ctrl.every((p, i) => dist(p, ctrl[i]) <= 1e-6 * (drawn.knots.at(-1) ?? 0))
+  return isSame ? drawn : null
 }
 
 /** The line of a straight dimension is held at its second end, as files have it, and not where it was clicked. */
@@ -214,11 +233,15 @@ function reshaped(e: Entity, moved: (p: Point) => Point): Entity {
       for (const vertex of copy.vertices) Object.assign(vertex, moved(vertex))
       return copy
     }
-    case 'SPLINE':
+    case 'SPLINE': {
+      const drawn = asDrawn(e)
+      const again = drawn && splineFromFit(drawn.fit.map(moved), e.closed)
+      if (again) return { ...clone(e), ...again }
       // By its controls it no longer passes through the points that it was made of.
       return e.ctrl.length
         ? { ...clone(e), ctrl: e.ctrl.map(moved), fit: [] }
         : { ...clone(e), fit: e.fit.map(moved) }
+    }
     case 'LEADER':
     case 'SOLID':
       return { ...clone(e), pts: e.pts.map(moved) }
