@@ -117,7 +117,12 @@ export function drawArcLength(sketch: Sketch, def: Definition<'arc'>): Measured 
   const { start, sweep } = sector
   const measured = dist(center, def.p1)
   const radius = dist(center, at)
-  sketch.arc(center, radius, start, sweep)
+  // Short arcs have parallel extension lines, and the dimension arc runs from the one to the other.
+  const isShort = sweep < Math.PI / 2 - 1e-9
+  const aside = measured * Math.sin(sweep / 2)
+  const half = isShort && aside < radius ? Math.asin(aside / radius) : sweep / 2
+  const drawn = { ...sector, start: start + sweep / 2 - half, sweep: 2 * half }
+  sketch.arc(center, radius, drawn.start, drawn.sweep)
 
   const line = (from: Point, w: Point, length: number) => {
     if (Math.abs(length) <= roundingAt(center)) return
@@ -131,14 +136,12 @@ export function drawArcLength(sketch: Sketch, def: Definition<'arc'>): Measured 
   for (const angle of [start, start + sweep]) {
     const w = direction(angle)
     const arcEnd = along(center, w, measured)
-    if (sweep < Math.PI / 2 - 1e-9) {
-      // Short arcs have parallel extension lines, which meet the dimension arc off its ends.
-      const aside = measured * Math.sin(sweep / 2)
+    if (isShort) {
       const root = radius * radius - aside * aside
       if (root >= 0) line(arcEnd, bisector, Math.sqrt(root) - measured * Math.cos(sweep / 2))
     } else line(arcEnd, w, radius - measured)
   }
   const { measurement, text } = measuredLength(sketch, measured * sweep, def, '⌒')
-  const placement = arrowsAndText(sketch, sector, radius, text)
+  const placement = arrowsAndText(sketch, drawn, radius, text)
   return { measurement, text, placement, P10: at }
 }

@@ -254,6 +254,18 @@ describe('the dimension line runs clear of', () => {
   })
 })
 
+test('the dimension arc of a short arc ends at its parallel extension lines', () => {
+  const [p1, p2] = [-30, 30].map((angle) => direction((angle * Math.PI) / 180))
+  const [center, at] = [0, 2].map((x) => ({ x, y: 0 }))
+  const { entities } = buildDimension({ kind: 'arc', center, p1, p2, at }, iso)
+  const ends = entities.flatMap((e) => (e.type === 'ARC' ? [e.a0, e.a1] : []))
+  const sides = entities.flatMap((e) => (e.type === 'LINE' ? [e.p1.y, e.p2.y] : []))
+  expect(ends.map((a) => 2 * Math.sin((a * Math.PI) / 180))).toEqual(
+    [-0.5, 0.5].map((y) => expect.closeTo(y)),
+  )
+  expect(sides).toEqual([-0.5, -0.5, 0.5, 0.5].map((y) => expect.closeTo(y)))
+})
+
 test('an arrow name finds the drawn arrow, else a block, else the filled arrow', () => {
   const tip = { x: 0, y: 0 }
   const right = { x: 1, y: 0 }
