@@ -1,11 +1,14 @@
 /** Symbols out of drawing files, which may hold anything. */
-import { attdefsOf } from '../blocks/attributes.ts'
+import { attdefsOf, isAttributeDefinition } from '../blocks/attributes.ts'
+import { pairedByTag } from '../blocks/placedAttributes.ts'
 import { blockNamed } from '../dimension/blockNames.ts'
 import { parseDxfSteps, readDxfSteps } from '../dxf/read/readDxf.ts'
 import { unwritable } from '../dxf/write/unwritable.ts'
 import { BlockWalker } from '../geometry/blockWalker.ts'
 import { boxOrNull } from '../geometry/bounds.ts'
+import { insertMatrix } from '../geometry/insertMatrix.ts'
 import { unionBox } from '../geometry/matrix.ts'
+import { transformEntity } from '../geometry/transform.ts'
 import { cloneEntity, newDocument } from '../model/document.ts'
 import { CodedError } from '../model/errors.ts'
 import { isSameName, nameKey } from '../model/names.ts'
@@ -93,15 +96,24 @@ function placedBlock(doc: Document, entities: readonly Entity[], name: string): 
   if (entities.length > 1 || only.type !== 'INSERT' || only.block.startsWith('*')) return null
   const { p, sx, sy, rot, cols, rows, clip, attribs = [] } = only
   const own = blockNamed(doc, only.block)
-  if (!own || own.xref || clip || sx !== 1 || sy !== 1 || rot || cols > 1 || rows > 1) return null
+  if (!own || own.xref || clip || cols > 1 || rows > 1) return null
   const { insbase = p } = doc.header
   const { x, y } = baseOf(own)
   const block = { ...own, base: { x: x + insbase.x - p.x, y: y + insbase.y - p.y } }
-  if (isSameName(cleanSymbolName(own.name), name)) return block
-  // Under another name it stays what the file shows, unless there is something to fill in.
-  const defaults = new Map(attdefsOf(own).map(({ attdef }) => [attdef.tag, attdef.default]))
-  const isBlank = attribs.every(({ attrib, text }) => attrib && defaults.get(attrib.tag) === text)
-  return attribs.length > 0 && isBlank ? { ...block, name } : null
+  const isAsDrawn = sx === 1 && sy === 1 && !rot
+  if (isAsDrawn && isSameName(cleanSymbolName(own.name), name)) return block
+  // Otherwise it stays what the file shows, unless there is something to fill in: what was, is proposed.
+  const texts = pairedByTag(attribs, attdefsOf(own))
+  if (!texts.size || texts.size < attribs.length || sx !== sy) return null
+  const filledIn = own.entities.map((entity) => {
+    const filled = isAttributeDefinition(entity) && texts.get(entity)
+    return filled ? { ...entity, attdef: { ...entity.attdef, default: filled.text } } : entity
+  })
+  if (isAsDrawn) return { ...block, name, entities: filledIn }
+  // It comes from a drawing in other units, for example.
+  const matrix = insertMatrix(only, own)
+  const placed = filledIn.map((entity) => transformEntity(entity, matrix))
+  return { ...own, name, base: { x: insbase.x, y: insbase.y }, entities: placed }
 }
 
 /** The symbols of a DXF file; at least one, or an error that says why there is none. */

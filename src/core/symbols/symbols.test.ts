@@ -81,27 +81,21 @@ test('the blocks of a library are symbols, but for those inside others', () => {
 })
 
 test.each([
-  ['Double_Tap.dxf', '1', 'DOUBLE_TAP', ['2']],
-  ['Double_Tap.dxf', '7', 'DOUBLE_TAP', ['2']],
-  ['Mixer.dxf', '1', 'Mixer', ['2']],
-  // Filled in, it is shown as it was saved.
-  ['Mixer.dxf', '7', 'Mixer', undefined],
-])(
-  '%s, a drawing of one block with the number %s, is a symbol of its own',
-  (file, value, name, numbers) => {
-    const number = makeAttdef(at(0), 1, 'NO', { default: '1' })
-    const doc = drawing({ DOUBLE_TAP: [makeLine(at(0), at(1)), number] })
-    const placed = { values: new Map([['NO', value]]) }
-    doc.entities.push(instantiate(doc.blocks.get('DOUBLE_TAP')!, at(50), placed))
-    const [symbol] = symbolsFromDoc(doc, file)
-    const session = new Session(newDocument())
-    const { block, insert } = insertSymbol(session, symbol, at(7), {
-      values: new Map([['NO', '2']]),
-    })
-    expect([block, insert.attribs?.map(({ text }) => text)]).toEqual([name, numbers])
-    if (numbers) expect(session.doc.blocks.get(block)?.base).toEqual(at(0))
-  },
-)
+  ['Double_Tap.dxf', 'DOUBLE_TAP', '1', 1],
+  // Under another name, or of another size, it proposes what was filled in.
+  ['Mixer.dxf', 'Mixer', '7', 1],
+  ['Double_Tap.dxf', 'Double Tap', '7', 25.4],
+])('%s, a drawing of one block, is the symbol %s that asks for %s', (file, name, proposed, sx) => {
+  const number = makeAttdef(at(2), 1, 'NO', { default: '1' })
+  const doc = drawing({ DOUBLE_TAP: [makeLine(at(0), at(1)), number] })
+  const values = new Map([['NO', '7']])
+  doc.entities.push(instantiate(doc.blocks.get('DOUBLE_TAP')!, at(50), { sx, values }))
+  const [symbol] = symbolsFromDoc(doc, file)
+  const session = new Session(newDocument())
+  const { block, insert } = insertSymbol(session, symbol, at(7))
+  expect(block).toBe(name)
+  expect(insert.attribs).toMatchObject([{ text: proposed, height: sx, p: at(7 + 2 * sx) }])
+})
 
 test('a symbol of texts and points only has no picture', () => {
   const [symbol] = symbolsFromDoc(drawing({}, makeText(at(0), 1, 'M'), makePoint(at(1))))
