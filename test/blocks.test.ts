@@ -95,7 +95,7 @@ test('INSERT proposes what was chosen last, and tells that what it places is hid
   expect(await hand.toast()).toBe("What was placed won't show: all of it is on hidden layers.")
 })
 
-test('attributes are asked for, and edited one by one even when two have the same tag', async () => {
+test('attributes are asked for and edited one by one, even when two have the same tag', async () => {
   await hand.draw()
   for (const [prompt, y] of [
     ['First', 0],
@@ -114,8 +114,8 @@ test('attributes are asked for, and edited one by one even when two have the sam
   await hand.click([20, 0])
   await answer('Cancel')
   await hand.click([30, 0])
-  await answer('OK')
-  expect((await inserts())[1]).toEqual({ p: '30,0', sx: -1, texts: ['-', '-'] })
+  await answer('OK', { First: 'A', Second: 'B' })
+  expect((await inserts())[1]).toEqual({ p: '30,0', sx: -1, texts: ['A', 'B'] })
 
   await hand.click([0.5, 1])
   await hand.type('ate')

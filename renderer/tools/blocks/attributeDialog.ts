@@ -1,28 +1,43 @@
 /** Asks for the values of a block's attributes. */
-import type { AttributeDefinition, AttributeText } from '../../../src/core/model/types.ts'
+import {
+  ATT_PRESET,
+  hasAttribute,
+  isAttributeDefinition,
+} from '../../../src/core/blocks/attributes.ts'
+import type { AttributeText, Entity } from '../../../src/core/model/types.ts'
 import { mtextPlain, paragraphsOf } from '../../../src/core/text/mtext.ts'
 import { editableText, storedText } from '../../../src/core/text/plainText.ts'
 import { el, modal, orCancel } from '../../dialogs/kit.ts'
 
-/** An attribute to ask for; its label is the prompt, or the tag where there is none. */
 export interface AskedAttribute {
   /** An MTEXT may have several lines. */
   type: AttributeText['type']
-  attdef: Pick<AttributeDefinition, 'tag' | 'prompt'> & Partial<AttributeDefinition>
+  /** Among the attributes of the INSERT: two of them may have one tag. */
+  place: number
+  label: string
+  text: string
 }
 
-/** Answers the texts by tag, `current` being what they are now; null when cancelled. */
+/** What a new INSERT of a block with these entities asks for. */
+export const askedOnPlacing = (entities: readonly Entity[]): AskedAttribute[] =>
+  entities
+    .filter(isAttributeDefinition)
+    .filter(hasAttribute)
+    .flatMap(({ type, attdef }, place) => {
+      const { tag, prompt, default: text = '', flags } = attdef
+      return flags & ATT_PRESET ? [] : { type, place, label: prompt || tag, text }
+    })
+
+/** Answers the texts by place; null when cancelled. */
 export async function attribValuesDialog(
   title: string,
-  defs: readonly AskedAttribute[],
-  current: ReadonlyMap<string, string> = new Map(),
-): Promise<Map<string, string> | null> {
-  const fields = defs.map(({ type, attdef }) => {
-    const { tag, prompt, default: text = '' } = attdef
-    const { value, stored } = asTyped(type, current.get(tag) ?? text)
+  asked: readonly AskedAttribute[],
+): Promise<Map<number, string> | null> {
+  const fields = asked.map(({ type, place, label, text }) => {
+    const { value, stored } = asTyped(type, text)
     const input =
       type === 'MTEXT' ? el('textarea', { rows: 3, value }) : el('input', { type: 'text', value })
-    return { tag, input, stored, label: el('label', null, prompt || tag, input) }
+    return { place, input, stored, label: el('label', null, label, input) }
   })
   const form = el(
     'div',
@@ -31,7 +46,7 @@ export async function attribValuesDialog(
   )
   const accepted = await modal(title, form, orCancel('OK'))
   if (!accepted) return null
-  return new Map(fields.map(({ tag, input, stored }) => [tag, stored(input.value)]))
+  return new Map(fields.map(({ place, input, stored }) => [place, stored(input.value)]))
 }
 
 /** What the field of an attribute shows, and how what is typed there is stored. */

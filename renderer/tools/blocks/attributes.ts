@@ -24,18 +24,17 @@ async function editAttributes(h: AppHost, insert: Entity): Promise<boolean> {
   if (!hasAttributes(insert)) return false
   const definitions = attdefsOf(h.doc.blocks.get(insert.block))
   // Two attributes may have one tag, so each is asked for, and written back, by its place.
-  const asked = insert.attribs.map(({ type, attrib }, place) => {
+  const asked = insert.attribs.map(({ type, attrib, text }, place) => {
     const tag = attrib?.tag ?? ''
     const match = definitions.findIndex(({ attdef }) => attdef.tag === tag)
     const prompt = match < 0 ? '' : definitions.splice(match, 1)[0].attdef.prompt
-    return { type, attdef: { tag: String(place), prompt: prompt || tag } }
+    return { type, place, label: prompt || tag, text }
   })
-  const current = new Map(insert.attribs.map(({ text }, place) => [String(place), text]))
   const title = `Edit attributes — ${symbolName(insert.block, h.doc.blocks)}`
-  const texts = await h.answerHere(attribValuesDialog(title, asked, current))
+  const texts = await h.answerHere(attribValuesDialog(title, asked))
   const now = texts && getEntity(h.doc, insert.id)
   if (!texts || !hasAttributes(now)) return true
-  const changed = withAttribTexts(now, (_, place) => texts.get(String(place)))
+  const changed = withAttribTexts(now, (_, place) => texts.get(place))
   if (changed.attribs?.some(({ text }, place) => text !== now.attribs[place].text)) {
     h.session.transact('Edit attributes', (tx) => tx.replace(changed))
   }

@@ -1,10 +1,5 @@
 /** INSERT: places a block of the drawing, or its pieces. */
-import {
-  ATT_CONSTANT,
-  ATT_PRESET,
-  attdefsOf,
-  instantiate,
-} from '../../../src/core/blocks/attributes.ts'
+import { attdefsOf, instantiate } from '../../../src/core/blocks/attributes.ts'
 import { placeableBlocks } from '../../../src/core/blocks/blocks.ts'
 import { addEntities, explodedPieces } from '../../../src/core/edit/editCommands.ts'
 import { boxAround } from '../../../src/core/geometry/bounds.ts'
@@ -15,7 +10,7 @@ import { el, modal, num, numberField, orCancel, select } from '../../dialogs/kit
 import { ringOf } from '../ghost.ts'
 import { orRefuse, quiet } from '../modify/kit.ts'
 import { previewStroke, Tool, tracePoints } from '../tool.ts'
-import { attribValuesDialog } from './attributeDialog.ts'
+import { askedOnPlacing, attribValuesDialog } from './attributeDialog.ts'
 import { drawThumb } from './thumbnail.ts'
 
 /** The preview shows no more lines than this. */
@@ -113,10 +108,8 @@ export class InsertTool extends Tool {
       void this.ask()
       return
     }
-    const asked = attdefsOf(block).filter(
-      ({ attdef }) => !(attdef.flags & (ATT_CONSTANT | ATT_PRESET)),
-    )
-    let values: Map<string, string> | undefined
+    const asked = askedOnPlacing(attdefsOf(block))
+    let values: Map<number, string> | undefined
     if (asked.length) {
       this.step = 'attributes'
       const question = attribValuesDialog(`Edit attributes — ${block.name}`, asked)

@@ -1,9 +1,4 @@
 /** SYMBOLINSERT: places the symbol picked in the Symbols panel or the palette, again and again until Escape. */
-import {
-  ATT_CONSTANT,
-  ATT_PRESET,
-  isAttributeDefinition,
-} from '../../../src/core/blocks/attributes.ts'
 import { placeableBlocks } from '../../../src/core/blocks/blocks.ts'
 import { selfReference } from '../../../src/core/blocks/nesting.ts'
 import { longerSide } from '../../../src/core/geometry/boxes.ts'
@@ -17,7 +12,7 @@ import { num } from '../../dialogs/numberField.ts'
 import { isNews } from '../news.ts'
 import { hintSymbolScale } from '../scaleHints.ts'
 import { previewStroke, Tool, type ToolKey, tracePoints } from '../tool.ts'
-import { attribValuesDialog } from './attributeDialog.ts'
+import { askedOnPlacing, attribValuesDialog } from './attributeDialog.ts'
 
 /** The preview shows no more lines and points than this: it follows every move of the hand. */
 const PREVIEW_OUTLINES = 2000
@@ -112,10 +107,8 @@ export class SymbolInsertTool extends Tool {
   private async place(rot: number): Promise<void> {
     const { h, vp, symbol, at } = this
     if (!symbol || !at || this.isAsking) return
-    const asked = symbol.entities
-      .filter(isAttributeDefinition)
-      .filter(({ attdef }) => !(attdef.flags & (ATT_CONSTANT | ATT_PRESET)))
-    let values: Map<string, string> | null = new Map()
+    const asked = askedOnPlacing(symbol.entities)
+    let values: Map<number, string> | null = new Map()
     if (asked.length) {
       this.isAsking = true
       const question = attribValuesDialog(`Attributes — ${symbol.name}`, asked)

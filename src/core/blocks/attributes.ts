@@ -31,8 +31,8 @@ export type AttributeDefinitionEntity = AttributeText & { attdef: AttributeDefin
 export const isAttributeDefinition = (entity: Entity): entity is AttributeDefinitionEntity =>
   (entity.type === 'TEXT' || entity.type === 'MTEXT') && entity.attdef !== undefined
 
-/** Texts by tag. */
-export type AttributeValues = ReadonlyMap<string, string | number>
+/** Texts by tag, or by the place among the attributes of an INSERT, as a tag can occur twice. */
+export type AttributeValues = ReadonlyMap<string | number, string | number>
 
 /** Completes the text built from an ATTDEF or ATTRIB record. */
 export function buildAttribute<Built extends AttributeText | null | undefined>(
@@ -131,10 +131,10 @@ export function newAttributes(
 ): AttributeText[] {
   const matrix = insertMatrix(insert, block)
   const attributes: AttributeText[] = []
-  for (const definition of attdefsOf(block).filter(hasAttribute)) {
+  for (const [place, definition] of attdefsOf(block).filter(hasAttribute).entries()) {
     const { attdef } = definition
     // Heights that the text names are those of the block, too.
-    const text = String(values?.get(attdef.tag) ?? attdef.default ?? '')
+    const text = String(values?.get(place) ?? values?.get(attdef.tag) ?? attdef.default ?? '')
     const attribute = transformEntity({ ...definition, text }, matrix) as AttributeText
     delete attribute.attdef
     attribute.id = 0
