@@ -5,6 +5,8 @@ import { makeArc, makeLine, makePolyline, makeRect } from '../../src/core/model/
 import { SpatialIndex } from '../../src/core/pick/spatialIndex.ts'
 import { findHatchBoundary } from './hatchBoundary.ts'
 
+const at = (x: number, y: number) => ({ x, y })
+
 test('a plate is closed where a line misses an arc by the last digit of a file', () => {
   const doc = newDocument()
   const area = (zoom = 40) => {
@@ -27,3 +29,18 @@ test('a plate is closed where a line misses an arc by the last digit of a file',
   addEntity(doc, makeRect({ x: -5, y: -5 }, { x: 15, y: 9 }))
   expect(area()).toBeCloseTo(39 + Math.PI / 4, 5)
 })
+
+test.each([0.5, 8])(
+  'a lawn leaves out what is %s m wide and misses a corner by the last digit of a file',
+  (size) => {
+    const doc = newDocument()
+    addEntity(doc, makeRect({ x: 0, y: 0 }, { x: 50, y: 30 }))
+    const end = 10 + size
+    const outline = [at(10, 10), at(end, 10), at(end, end), at(10, end), at(10, 10.0004)]
+    addEntity(doc, makePolyline(outline))
+    const view = { cx: 25, cy: 15, zoom: 10, width: 1000, height: 700 }
+    const loops = findHatchBoundary(doc, at(5, 5), { view, index: new SpatialIndex(doc) }) ?? []
+    const areas = loops.map(({ pts }) => Number(signedLoopArea(pts).toFixed(2)))
+    expect(areas).toEqual([1500, -size * size])
+  },
+)

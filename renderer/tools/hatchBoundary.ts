@@ -7,9 +7,9 @@ import {
 import { Effort } from '../../src/core/geometry/boundary/effort.ts'
 import { boxInside, INF_BOX, widened } from '../../src/core/geometry/boxes.ts'
 import { unionBox } from '../../src/core/geometry/matrix.ts'
-import { loopMeasure } from '../../src/core/geometry/measure.ts'
+import { loopMeasure, signedLoopArea } from '../../src/core/geometry/measure.ts'
 import { CodedError, codeOf } from '../../src/core/model/errors.ts'
-import type { Box, Document, Point, PolylineLoop, Vertex } from '../../src/core/model/types.ts'
+import type { Box, Document, Point, PolylineLoop } from '../../src/core/model/types.ts'
 import type { SpatialIndex } from '../../src/core/pick/spatialIndex.ts'
 import { visibleWorldBox } from '../../src/core/scene/displayView.ts'
 import type { Viewport } from '../viewport/viewport.ts'
@@ -46,14 +46,18 @@ export function findHatchBoundary(
   // Through a gap, a region runs out into what lies around: what closes it is found within.
   const within = widened(boxOfLoop(exact[0].pts), gapTol)
   const [joined] = unlessTooMany(() => findBoundaryNearby(index, p, within, gaps))
-  return joined && isClearlySmaller(joined[0].pts, exact[0].pts, gapTol) ? joined : exact
+  return joined && isClearlySmaller(joined, exact, gapTol) ? joined : exact
 }
 
-/** Joined ends shift corners by up to a gap, which makes no other region. */
-function isClearlySmaller(joined: Vertex[], exact: Vertex[], gap: number): boolean {
-  const { area, perimeter } = loopMeasure(exact)
-  return loopMeasure(joined).area < area - 2 * gap * perimeter
+/** Joined ends shift corners by up to a gap, which makes no other region. What they close within it is left out. */
+function isClearlySmaller(joined: PolylineLoop[], exact: PolylineLoop[], gap: number): boolean {
+  const perimeter = exact.reduce((sum, { pts }) => sum + loopMeasure(pts).perimeter, 0)
+  return joined.length > exact.length || netArea(joined) < netArea(exact) - 2 * gap * perimeter
 }
+
+/** Islands run the other way round. */
+const netArea = (loops: PolylineLoop[]) =>
+  loops.reduce((sum, { pts }) => sum + signedLoopArea(pts), 0)
 
 const littleEffort = () => new Effort(BEYOND_VIEW.effort, BEYOND_VIEW.outlines)
 
