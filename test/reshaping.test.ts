@@ -151,7 +151,7 @@ test('STRETCH moves what its window holds, also on a turned view', async () => {
   await hand.drag([-10, 20], [-5, 15])
   expect(await hand.toast()).toBe('No objects cross that window.')
   await hand.drag([8, -2], [12, 2])
-  await hand.type('0,0', '@5,1')
+  await hand.type('', '0,0', '@5,1')
   expect((await hand.objects())[0]).toBe('LINE 0,0 15,1')
 
   await hand.draw(() => [entities.makeLine({ x: 5, y: -2 }, { x: 20, y: -2 })])

@@ -156,6 +156,8 @@ export class StretchTool extends Tool {
 
   override key({ key }: ToolKey): boolean {
     if (key !== 'Enter' && key !== 'Escape') return false
+    // Enter ends the choosing of objects in other commands: here, the window did.
+    if (key === 'Enter' && this.held && !this.base) return true
     if (key === 'Escape' && (this.held || this.corner)) this.startOver()
     else this.cancel()
     return true
