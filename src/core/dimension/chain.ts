@@ -13,7 +13,7 @@ export function continueDimension(
   point: Point,
 ): DimensionDefinition | null {
   if (prev.kind === 'linear' || prev.kind === 'aligned') {
-    return { kind: 'linear', p1: prev.p2, p2: point, at: prev.at, angle: lineAngle(prev) }
+    return nextOnLine(prev, prev.p2, point, prev.at)
   }
   if (prev.kind !== 'angular3') return null
   const { start, sweep, rays } = sectorAround(prev.vertex, prev.p1, prev.p2, prev.at)
@@ -29,15 +29,27 @@ export function baselineDimension(
 ): DimensionDefinition | null {
   const spacing = numberOf(style, 'DIMDLI', 0) * dimensionScale(style)
   if (prev.kind === 'linear' || prev.kind === 'aligned') {
-    const angle = lineAngle(prev)
-    const n = leftOf(direction(angle * DEG))
+    const n = leftOf(direction(lineAngle(prev) * DEG))
     const side = dot(minus(prev.at, prev.p1), n) < 0 ? -1 : 1
-    return { kind: 'linear', p1: prev.p1, p2: point, at: along(prev.at, n, side * spacing), angle }
+    return nextOnLine(prev, prev.p1, point, along(prev.at, n, side * spacing))
   }
   if (prev.kind !== 'angular3') return null
   const { start, rays } = sectorAround(prev.vertex, prev.p1, prev.p2, prev.at)
   const radius = dist(prev.vertex, prev.at) + spacing
   return angleFrom(prev.vertex, start, rays[0].points[0], point, radius)
+}
+
+/** Along a slope it measures the slope itself, also once that is made steeper: a fixed angle would then tell less. */
+function nextOnLine(
+  prev: Definition<'linear' | 'aligned'>,
+  p1: Point,
+  p2: Point,
+  at: Point,
+): Definition<'linear' | 'aligned'> {
+  const angle = lineAngle(prev)
+  const aside = Math.abs(dot(minus(p2, p1), leftOf(direction(angle * DEG))))
+  const isOnSlope = prev.kind === 'aligned' && aside < 1e-6 * dist(p1, p2)
+  return isOnSlope ? { kind: 'aligned', p1, p2, at } : { kind: 'linear', p1, p2, at, angle }
 }
 
 function lineAngle(def: Definition<'linear' | 'aligned'>): number {
