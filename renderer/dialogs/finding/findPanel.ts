@@ -25,7 +25,6 @@ const MAX_ROWS = 500
 const BEFORE = 20
 const AFTER = 30
 const TAG_RULE = 'the tag of an attribute can neither be empty nor hold blanks'
-const OUT_OF_REACH = 'This text is hidden or on a locked layer'
 
 export class FindPanel {
   private readonly app: App
@@ -194,7 +193,9 @@ export class FindPanel {
     selectToShow(vp, [result.id])
     // What belongs to a block is found by its INSERT, which may well be free.
     const isSelected = vp.selection.size > 0
-    if (result.isOutOfReach) toast(OUT_OF_REACH + (isSelected ? '.' : ': not selected.'), 3000)
+    if (result.isOutOfReach) {
+      toast(`This text is hidden or on a locked layer${isSelected ? '' : ': not selected'}.`, 3000)
+    }
     this.renderList()
     this.list.querySelector('[aria-selected=true]')?.scrollIntoView({ block: 'nearest' })
   }

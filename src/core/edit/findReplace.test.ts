@@ -168,6 +168,22 @@ describe('over a drawing', () => {
     expect(doc.entities).toMatchObject([{ attribs: [{ text: 'Pump\\PP' }] }])
   })
 
+  it('leaves only what is locked, in attributes too', () => {
+    const doc = newDocument()
+    const zero = doc.layers.get('0')!
+    doc.layers.set('Off', { ...zero, name: 'Off', visible: false })
+    doc.layers.set('Locked', { ...zero, name: 'Locked', locked: true })
+    const attribs = ['Off', 'Locked'].map((layer) => ({
+      ...text('oak'),
+      layer,
+      attrib: { tag: layer, flags: 0 },
+    }))
+    for (const layer of ['Off', 'Locked'])
+      addEntity(doc, { ...makeInsert('Door', origin), layer, attribs })
+    expect(replaceInDocument(new Session(doc), 'oak', 'elm')).toBe(1)
+    expect(findInDocument(doc, 'oak').map(({ isLocked }) => isLocked)).toEqual([true, true, true])
+  })
+
   it('changes the tag that an attribute definition shows', () => {
     const doc = newDocument()
     addEntity(doc, makeAttdef(origin, 1, 'ROOM'))
