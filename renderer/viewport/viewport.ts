@@ -492,7 +492,7 @@ export class Viewport {
   }
 
   /** Shows a saved view. The model turns with it. */
-  showAgain({ cx, cy, zoom, rot = 0 }: Pick<DisplayView, 'cx' | 'cy' | 'zoom' | 'rot'>): void {
+  showAgain({ cx, cy, zoom, rot = 0 }: DisplayView): void {
     if (this.isModel) this.doc.viewTwist = rot
     const view = this.isModel ? turned(this.view, rot) : this.view
     this.show({ ...view, cx, cy, zoom })

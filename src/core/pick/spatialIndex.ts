@@ -56,7 +56,7 @@ export function isLocked(doc: Document, e: Entity): boolean {
   return getLayer(doc, e.layer)?.locked === true
 }
 
-/** What is hidden or locked stays as it is, whatever a command does to a whole drawing. */
+/** What a search finds is selected, unless it is hidden or locked. */
 export function isWithinReach(content: ShownContent, e: Entity): boolean {
   return isShown(content, e) && !isLocked(content.doc, e)
 }
