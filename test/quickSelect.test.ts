@@ -73,11 +73,14 @@ test('what is hidden or locked is not selected with the rest', async () => {
   await hand.page.evaluate(() =>
     app.session.transact('Lock', (tx) => tx.layer('Other', { locked: true })),
   )
-  await hand.type('qselect')
-  await choose('Object type', 'LINE')
-  await hand.press('Enter')
-  expect(await selected()).toEqual(['LINE', 'LINE'])
-  expect(await hand.toast()).toBe('2 objects selected, 1 hidden or on locked layers left out')
+  const selectLines = async () => {
+    await hand.type('qselect')
+    await choose('Object type', 'LINE')
+    await hand.press('Enter')
+    expect(await selected()).toEqual(['LINE', 'LINE'])
+    expect(await hand.toast()).toBe('2 objects selected, 1 hidden or on locked layers left out')
+  }
+  await selectLines()
 
   // A sheet also holds a view of its own paper, which other programs need.
   await hand.page.click('#spacebar ::-p-text(Model)', { button: 'right' })
@@ -91,6 +94,9 @@ test('what is hidden or locked is not selected with the rest', async () => {
   await hand.type('selectsimilar')
   expect(await selected()).toEqual(['VIEWPORT', 'VIEWPORT'])
   expect(await hand.objects()).toHaveLength(3)
+  await hand.press('Escape')
+  await hand.type('ms')
+  await selectLines()
 })
 
 test('only what is ticked is purged, in one step', async () => {

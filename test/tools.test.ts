@@ -208,7 +208,7 @@ test('a window gives many objects the properties of one', async () => {
   expect(await colours()).toEqual([3, 256, 256])
 })
 
-test('ZOOM fits the rectangle seen in a turned view, and Previous goes back', async () => {
+test('ZOOM fits the rectangle seen in a turned view, and Previous goes back without turning it', async () => {
   const { page } = quillmere()
   await show(twoLines)
   await look(Math.PI / 2)
@@ -224,8 +224,20 @@ test('ZOOM fits the rectangle seen in a turned view, and Previous goes back', as
   // The ten units along X stand upright on the screen.
   const { height } = await page.evaluate(() => app.vp.view)
   expect(await view()).toEqual([5, 2.5, Number(((height / 10) * 0.92).toFixed(3))])
+  await page.evaluate(() => app.vp.setRot(1))
   await type('z', 'p')
   expect(await view()).toEqual(before)
+  expect(await page.evaluate(() => app.vp.modelRot)).toBe(1)
+})
+
+test('the distance of the grid holds for all drawings, and changes none', async () => {
+  const { page } = quillmere()
+  await show(twoLines)
+  await page.evaluate(() => app.active.session.markSaved())
+  await type('grid', '2.5', 'grid', 'off')
+  expect(await page.evaluate(() => app.active.session.dirty)).toBe(false)
+  await page.evaluate(() => app.newDrawing())
+  expect(await page.evaluate(() => app.vp.gridSnapSpacing())).toBe(2.5)
 })
 
 test('drafting settings are there again at the next start', async () => {

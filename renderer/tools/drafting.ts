@@ -24,7 +24,8 @@ class GridTool extends Tool {
   }
 
   protected get spacing(): number {
-    return this.paper ? this.vp.settings.gridPaperSpacing : this.vp.gridSnapSpacing()
+    const { gridPaperSpacing, gridSpacing } = this.vp.settings
+    return this.paper ? gridPaperSpacing : gridSpacing
   }
 
   protected get onPaper(): string {

@@ -492,7 +492,7 @@ export class Viewport {
   }
 
   /** Shows a saved view. The model turns with it. */
-  showAgain({ cx, cy, zoom, rot = 0 }: Pick<DisplayView, 'cx' | 'cy' | 'zoom' | 'rot'>): void {
+  showAgain({ cx, cy, zoom, rot = 0 }: DisplayView): void {
     if (this.isModel) this.doc.viewTwist = rot
     const view = this.isModel ? turned(this.view, rot) : this.view
     this.show({ ...view, cx, cy, zoom })
@@ -519,10 +519,12 @@ export class Viewport {
     this.emit('selection', this.selection)
   }
 
-  /** Leaves out what is hidden or locked. */
-  selectWithinReach(ids: Iterable<number>): void {
-    const found = entitiesLeft(this.entities, ids).filter((entity) => this.isSelectable(entity))
+  /** Leaves out what is hidden or locked, and answers how many. */
+  selectWithinReach(ids: Iterable<number>): number {
+    const given = entitiesLeft(this.entities, ids)
+    const found = given.filter((entity) => this.isSelectable(entity))
     this.setSelection(found.map(({ id }) => id))
+    return given.length - found.length
   }
 
   private withPartners(ids: Iterable<number>): Set<number> {
@@ -531,9 +533,15 @@ export class Viewport {
 
   /** What commands may select by themselves: what isn't hidden, beside the window, or on a locked layer. */
   selectable(): Entity[] {
-    if (!this.mspace) return this.doc.entities.filter((entity) => this.isSelectable(entity))
+    return this.inSight().filter((entity) => !isLocked(this.doc, entity))
+  }
+
+  /** What is neither hidden nor beside the window. */
+  inSight(): Entity[] {
+    if (!this.mspace) return this.doc.entities.filter((entity) => this.sees(entity))
     const { minx, miny, maxx, maxy } = this.mspace.frame
-    return entitiesLeft(this.entities, this.box({ x: minx, y: miny }, { x: maxx, y: maxy }, true))
+    const ids = this.box({ x: minx, y: miny }, { x: maxx, y: maxy }, true, { skipLocked: false })
+    return entitiesLeft(this.entities, ids)
   }
 
   isSelectable(entity: Entity): boolean {

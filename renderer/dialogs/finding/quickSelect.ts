@@ -35,7 +35,8 @@ export async function qselectDialog(app: AppHost): Promise<number[] | null> {
   const { form, query } = queryForm(doc, entities, selection)
   const isAccepted = await app.answerHere(modal('Quick Select', form, orCancel('OK')))
   if (!isAccepted) return null
-  return select(app, (among) => quickSelect(among, selection, query(), doc.blocks))
+  select(app, quickSelect(entities, selection, query(), doc.blocks))
+  return [...vp.selection]
 }
 
 /**
@@ -46,7 +47,7 @@ export function selectSimilarCommand(app: AppHost): void {
   const { tool } = app
   const isGiven = tool?.choosesObjects && tool.markedAt === null && app.vp.selection.size > 0
   if (!isIdle(app) && !isGiven) app.setTool('select')
-  const run = () => select(app, (among) => selectSimilar(among, app.vp.selection, app.doc.blocks))
+  const run = () => select(app, selectSimilar(present(app), app.vp.selection, app.doc.blocks))
   if (app.vp.selection.size) {
     run()
     return
@@ -60,21 +61,17 @@ export function selectSimilarCommand(app: AppHost): void {
 
 /** All there is here, also hidden or locked; through a window of a sheet only what that shows. */
 function present({ vp, doc }: AppHost): readonly Entity[] {
-  if (vp.mspace) return vp.selectable()
+  if (vp.mspace) return vp.inSight()
   return doc.entities.filter((entity) => entity.type !== 'VIEWPORT' || !isPaperViewport(entity))
 }
 
-function select(app: AppHost, pick: (among: readonly Entity[]) => number[]): number[] {
-  const { vp } = app
-  const ids = pick(vp.selectable())
+function select(app: AppHost, found: readonly number[]): void {
+  const leftOut = app.vp.selectWithinReach(found)
   // Whoever counts by selecting would take the number for all there are.
-  const leftOut = pick(present(app)).length - ids.length
-  vp.setSelection(ids)
   const left = leftOut ? `, ${leftOut} hidden or on locked layers left out` : ''
-  const done = `${vp.selection.size} objects selected${left}`
+  const done = `${app.vp.selection.size} objects selected${left}`
   app.toast(done, 2500)
   app.log(done)
-  return ids
 }
 
 /** The controls of a query: each offers what the ones above it leave, and keeps its choice where it can. */
