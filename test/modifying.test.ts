@@ -245,6 +245,7 @@ test.each([
   ['ROTATE by a typed angle', ['ro', '0,0', '90'], 'LINE 0,0 0,10', 'Rotate'],
   ['ROTATE towards a point', ['ro', '0,0', '0,-7'], 'LINE 0,0 0,-10', 'Rotate'],
   ['SCALE by a typed factor', ['sc', '0,0', '0', '0,0', '2.5'], 'LINE 0,0 25,0', 'Scale'],
+  ['SCALE by typed points', ['sc', '0,0', '-4,0', '@0,6'], 'LINE 0,0 15,0', 'Scale'],
 ])('%s', async (_, entries, result, step) => {
   await hand.draw(line)
   await hand.click([5, 0])

@@ -18,12 +18,16 @@ export function sizeOf(typed: string): number | null {
 }
 
 /**
- * The length that a text spells where no point can be meant: in feet and inches too, where the drawing counts in
- * them.
+ * The length that a text spells: in feet and inches too, where the drawing counts in them. It leaves "5,0" to be read
+ * as a point of the drawing.
  */
+export function bareLengthOf(host: AppHost, typed: string): number | null {
+  return parseCoordinate(typed, undefined, null, null, shownUnits(host))?.distance ?? null
+}
+
+/** As `bareLengthOf`, where a size is meant: a comma is a decimal one there. */
 export function lengthOf(host: AppHost, typed: string): number | null {
-  const pointed = typed.replace(',', '.')
-  return parseCoordinate(pointed, undefined, null, null, shownUnits(host))?.distance ?? null
+  return bareLengthOf(host, typed.replace(',', '.'))
 }
 
 /** What to add when "240,50" was read as a number where a point could have been meant. */

@@ -1,5 +1,5 @@
 /** EATTEDIT and ATTSYNC: the attributes of placed blocks, one by one or all of a block. */
-import { attdefsOf, withAttribTexts } from '../../../src/core/blocks/attributes.ts'
+import { attdefsOf, withAttribValues } from '../../../src/core/blocks/attributes.ts'
 import { attSync } from '../../../src/core/blocks/attSync.ts'
 import { blocksWithAttdefs, findBlockName } from '../../../src/core/blocks/blocks.ts'
 import { getEntity } from '../../../src/core/model/document.ts'
@@ -34,7 +34,7 @@ async function editAttributes(h: AppHost, insert: Entity): Promise<boolean> {
   const texts = await h.answerHere(attribValuesDialog(title, asked))
   const now = texts && getEntity(h.doc, insert.id)
   if (!texts || !hasAttributes(now)) return true
-  const changed = withAttribTexts(now, (_, place) => texts.get(place))
+  const changed = withAttribValues(now, texts)
   if (changed.attribs?.some(({ text }, place) => text !== now.attribs[place].text)) {
     h.session.transact('Edit attributes', (tx) => tx.replace(changed))
   }

@@ -5,7 +5,7 @@ import { makeArc, makeCircle, makeEllipse } from '../../../src/core/model/entiti
 import type { ArcEntity, EllipseEntity, Point } from '../../../src/core/model/types.ts'
 import { fmt } from '../labels.ts'
 import type { ToolFamily } from '../toolFamily.ts'
-import { lengthOf, pointHint } from '../typedNumbers.ts'
+import { bareLengthOf, lengthOf, pointHint } from '../typedNumbers.ts'
 import { PointsTool } from './pointsTool.ts'
 
 const NO_LENGTH = 1e-12
@@ -101,8 +101,7 @@ class EllipseTool extends PointsTool {
 
   /** A length is the other half axis, wherever the cursor is. */
   override text(typed: string): boolean {
-    // "5,0" is a point.
-    const other = typed.includes(',') ? null : lengthOf(this.h, typed)
+    const other = bareLengthOf(this.h, typed)
     if (this.points.length < 2 || other === null || other <= 0) return false
     this.finish(other)
     return true

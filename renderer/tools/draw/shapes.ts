@@ -11,7 +11,7 @@ import type { Point } from '../../../src/core/model/types.ts'
 import { fmt } from '../labels.ts'
 import { previewStroke, Tool, type ToolKey } from '../tool.ts'
 import type { ToolFamily } from '../toolFamily.ts'
-import { lengthOf, numOf } from '../typedNumbers.ts'
+import { bareLengthOf, lengthOf, numOf } from '../typedNumbers.ts'
 import { PointsTool } from './pointsTool.ts'
 import { RunTool } from './runTool.ts'
 
@@ -123,8 +123,7 @@ class PolygonTool extends Tool {
   }
 
   private takeRadius(typed: string): boolean {
-    // "5,0" is a point.
-    const radius = typed.includes(',') ? null : lengthOf(this.h, typed)
+    const radius = bareLengthOf(this.h, typed)
     if (radius === null) return false
     if (radius > 0) {
       this.finish(polygonFromRadius(this.from!, this.sides, this.inscribed, radius))

@@ -34,6 +34,9 @@ export const isAttributeDefinition = (entity: Entity): entity is AttributeDefini
 /** Texts by tag, or by the place among the attributes of an INSERT, as a tag can occur twice. */
 export type AttributeValues = ReadonlyMap<string | number, string | number>
 
+const givenText = (values: AttributeValues | undefined, tag: string, place: number) =>
+  values?.get(place) ?? values?.get(tag)
+
 /** Completes the text built from an ATTDEF or ATTRIB record. */
 export function buildAttribute<Built extends AttributeText | null | undefined>(
   rec: Rec,
@@ -134,7 +137,7 @@ export function newAttributes(
   for (const [place, definition] of attdefsOf(block).filter(hasAttribute).entries()) {
     const { attdef } = definition
     // Heights that the text names are those of the block, too.
-    const text = String(values?.get(place) ?? values?.get(attdef.tag) ?? attdef.default ?? '')
+    const text = String(givenText(values, attdef.tag, place) ?? attdef.default ?? '')
     const attribute = transformEntity({ ...definition, text }, matrix) as AttributeText
     delete attribute.attdef
     attribute.id = 0
@@ -144,19 +147,12 @@ export function newAttributes(
   return attributes
 }
 
-/** A copy of the INSERT with new texts for the tags given. */
+/** A copy of the INSERT with the new texts; its other attributes keep theirs. */
 export function withAttribValues(insert: InsertEntity, values: AttributeValues): InsertEntity {
-  return withAttribTexts(insert, ({ attrib }) => values.get(attrib?.tag ?? ''))
-}
-
-/** A tag can occur twice: then the place tells the attributes apart. Those without an answer keep their text. */
-export function withAttribTexts(
-  insert: InsertEntity,
-  textOf: (attribute: AttributeText, place: number) => string | number | undefined,
-): InsertEntity {
   const changed = copyEntity(insert)
   for (const [place, attribute] of (changed.attribs ?? []).entries()) {
-    attribute.text = String(textOf(attribute, place) ?? attribute.text)
+    const { attrib, text } = attribute
+    attribute.text = String(givenText(values, attrib?.tag ?? '', place) ?? text)
   }
   return changed
 }
