@@ -126,6 +126,18 @@ test('a sheet is plotted, printed and published at true scale, and the model exp
     app.refreshStatus()
   })
   expect((await saved('metres.svg', run('exportsvg'))).toString()).toMatch(/width="104000mm"/)
+  // An A1 has the lines of its plot, also when nobody says what its units are.
+  await page.locator('#spacebar ::-p-text(Model)').click()
+  await page.evaluate(() => {
+    const edge = entities.makeLine({ x: 0, y: 0 }, { x: 841, y: 0 })
+    app.session.transact('A1', (tx) => tx.add(edge))
+  })
+  for (const units of [4, 0]) {
+    await page.evaluate((units) => {
+      app.active.assumedUnits = units
+    }, units)
+    expect((await saved('a1.svg', run('exportsvg'))).toString()).toContain('stroke-width="0.25"')
+  }
   const png = await saved('plan.png', run('exportpng'))
   expect([png.toString('latin1', 1, 4), png.readUInt32BE(16)]).toEqual(['PNG', 3000])
 })

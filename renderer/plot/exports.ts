@@ -86,8 +86,8 @@ export function exportSvgBytes(
   const units = 1 / mmPerUnit(code)
   const size = scene.bbox ? longerSide(scene.bbox) : 0
   // What fits on a paper has the lines of its plot. A house is tens of metres wide at its true size, and lines of a
-  // quarter millimetre would be lost on it. Without units nobody knows the true size: a unit may be a metre.
-  const isOnPaper = code !== 0 && size <= LARGEST_PAPER_MM * units
+  // quarter millimetre would be lost on it. Without units a small drawing may be a plan in metres.
+  const isOnPaper = size <= LARGEST_PAPER_MM * units && (code !== 0 || size >= PICTURE_WIDTH_MM)
   const unitsPerPenMm = isOnPaper ? units : size / PICTURE_WIDTH_MM || units
   const look = { pictureAddress, unitsPerMm: units, unitsPerPenMm }
   return exportSvg(doc, { ...options, ...look, scene })

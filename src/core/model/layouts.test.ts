@@ -45,10 +45,10 @@ it.each([
   ],
   ['limits of a layout plot', {}, limits, [-7.5, -20, 412.5, 277], [0, 0, 405, 257]],
   [
-    'a sheet far from the origin',
-    { imageOrigin: { x: -1000, y: 20 } },
+    'a sheet far from the origin, in inches at 1:2',
+    { imageOrigin: { x: -2540, y: 254 }, units: 0, scaleDen: 2, paperW: 254, paperH: 508, margins },
     {},
-    [992.5, -40, 1412.5, 257],
+    [100, -10, 120, 30],
     null,
   ],
   ['a senseless paper size', { paperW: -420, paperH: Infinity }, {}, [-7.5, -20, 412.5, 277], null],
