@@ -331,6 +331,11 @@ test('OFFSET measures its distance, keeps it, and says what it cannot', async ()
     'LINE 0,2 10,2',
   ])
   expect(await hand.steps()).toEqual(['Offset', 'Offset'])
+  await hand.page.evaluate(() =>
+    app.session.transact('Lock', (tx) => tx.layer('0', { locked: true })),
+  )
+  await hand.click([5, 0])
+  expect(await hand.toast()).toBe('What is there lies on a locked layer.')
 })
 
 test('whatever asks for a length takes feet and inches in a drawing in inches, and no angle or count does', async () => {

@@ -52,6 +52,8 @@ describe('comparing', () => {
     [line({ lineweight: -3 }), 'Lineweight', '=', 'Default', true],
     [text(2.499999957), 'Height', '=', '2,5', true],
     [text(2.499999957), 'Height', '<', '2.5', false],
+    // In metres.
+    [makeCircle(origin, 0.002), 'Area', '<', '0.000013', true],
     [text(0), 'Height', '=', '', false],
     [line(), 'Transparency', '=', 'bylayer', true],
     [line({ alpha: 127 }), 'Transparency', '>', '40', true],

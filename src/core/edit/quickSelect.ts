@@ -261,7 +261,7 @@ function numberMatches(own: number | string, prop: Property, op: Operator, value
   if (b === null) return false
   const a = Number(own)
   // Many files hold a radius of 2.5 as 2.499999957.
-  const near = Math.abs(a - b) <= 1e-6 * Math.max(1, Math.abs(a), Math.abs(b))
+  const near = Math.abs(a - b) <= Math.max(1e-9, 1e-6 * Math.abs(b))
   if (op === '=') return near
   if (op === '<>') return !near
   if (op === '>') return a > b && !near

@@ -1,19 +1,18 @@
 /** Symbols out of drawing files, which may hold anything. */
-import { attdefsOf, isAttributeDefinition } from '../blocks/attributes.ts'
+import { attdefsOf } from '../blocks/attributes.ts'
 import { pairedByTag } from '../blocks/placedAttributes.ts'
 import { blockNamed } from '../dimension/blockNames.ts'
 import { parseDxfSteps, readDxfSteps } from '../dxf/read/readDxf.ts'
 import { unwritable } from '../dxf/write/unwritable.ts'
 import { BlockWalker } from '../geometry/blockWalker.ts'
 import { boxOrNull } from '../geometry/bounds.ts'
-import { insertMatrix } from '../geometry/insertMatrix.ts'
+import { explode } from '../geometry/explode.ts'
 import { unionBox } from '../geometry/matrix.ts'
-import { transformEntity } from '../geometry/transform.ts'
 import { cloneEntity, newDocument } from '../model/document.ts'
 import { CodedError } from '../model/errors.ts'
 import { isSameName, nameKey } from '../model/names.ts'
 import { drain, type Steps } from '../model/steps.ts'
-import type { Block, Box, Document, Entity, Point } from '../model/types.ts'
+import type { Block, Box, Document, Entity, InsertEntity, Point } from '../model/types.ts'
 import { blockShownBy } from '../objects/entityNames.ts'
 import {
   cleanSymbolName,
@@ -93,27 +92,38 @@ export function symbolsFromDoc(drawing: Document, file = 'Symbol.dxf'): LibraryS
  */
 function placedBlock(doc: Document, entities: readonly Entity[], name: string): Block | null {
   const [only] = entities
-  if (entities.length > 1 || only.type !== 'INSERT' || only.block.startsWith('*')) return null
-  const { p, sx, sy, rot, cols, rows, clip, attribs = [] } = only
-  const own = blockNamed(doc, only.block)
+  if (entities.length > 1 || only.type !== 'INSERT') return null
+  const { attribs = [], ...insert } = only
+  const { p, sx, sy, rot, cols, rows, clip } = insert
+  const own = blockNamed(doc, insert.block)
   if (!own || own.xref || clip || cols > 1 || rows > 1) return null
   const { insbase = p } = doc.header
-  const { x, y } = baseOf(own)
-  const block = { ...own, base: { x: x + insbase.x - p.x, y: y + insbase.y - p.y } }
-  const isAsDrawn = sx === 1 && sy === 1 && !rot
-  if (isAsDrawn && isSameName(cleanSymbolName(own.name), name)) return block
-  // Otherwise it stays what the file shows, unless there is something to fill in: what was, is proposed.
-  const texts = pairedByTag(attribs, attdefsOf(own))
-  if (!texts.size || texts.size < attribs.length || sx !== sy) return null
-  const filledIn = own.entities.map((entity) => {
-    const filled = isAttributeDefinition(entity) && texts.get(entity)
-    return filled ? { ...entity, attdef: { ...entity.attdef, default: filled.text } } : entity
+  const definitions = pairedByTag(attribs, attdefsOf(own))
+  const isAsDrawn = sx === 1 && sy === 1 && !rot && definitions.size === attribs.length
+  if (isAsDrawn && isSameName(cleanSymbolName(own.name), name)) {
+    const { x, y } = baseOf(own)
+    return { ...own, base: { x: x + insbase.x - p.x, y: y + insbase.y - p.y } }
+  }
+  if (!attribs.length) return null
+  // Otherwise it stays what the file shows, and asks for its texts again: those there are proposed.
+  const known = new Map(Array.from(definitions, ([{ attdef }, text]) => [text, attdef]))
+  const asked = attribs.map((attribute): Entity => {
+    const { attrib, ...text } = attribute
+    const blank = { tag: '', prompt: '', flags: 0 }
+    const attdef = { ...blank, ...attrib, ...known.get(attribute), default: text.text }
+    return { ...text, text: attdef.tag, attdef }
   })
-  if (isAsDrawn) return { ...block, name, entities: filledIn }
-  // It comes from a drawing in other units, for example.
-  const matrix = insertMatrix(only, own)
-  const placed = filledIn.map((entity) => transformEntity(entity, matrix))
-  return { ...own, name, base: { x: insbase.x, y: insbase.y }, entities: placed }
+  const parts = partsOf({ ...insert, block: own.name }, doc)
+  return { name, base: insbase, entities: [...parts, ...asked] }
+}
+
+function partsOf(insert: InsertEntity, doc: Document): Entity[] {
+  try {
+    return explode(insert, doc)
+  } catch {
+    // It is stretched, and a part of it would lean.
+    return [insert]
+  }
 }
 
 /** The symbols of a DXF file; at least one, or an error that says why there is none. */

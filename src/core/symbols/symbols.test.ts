@@ -85,16 +85,30 @@ test.each([
   // Under another name, or of another size, it proposes what was filled in.
   ['Mixer.dxf', 'Mixer', '7', 1],
   ['Double_Tap.dxf', 'Double Tap', '7', 25.4],
+  ['Mixer.dxf', 'Mixer', '7', -1],
 ])('%s, a drawing of one block, is the symbol %s that asks for %s', (file, name, proposed, sx) => {
   const number = makeAttdef(at(2), 1, 'NO', { default: '1' })
   const doc = drawing({ DOUBLE_TAP: [makeLine(at(0), at(1)), number] })
-  const values = new Map([['NO', '7']])
-  doc.entities.push(instantiate(doc.blocks.get('DOUBLE_TAP')!, at(50), { sx, values }))
+  const placed = { sx, sy: Math.abs(sx), values: new Map([['NO', '7']]) }
+  doc.entities.push(instantiate(doc.blocks.get('DOUBLE_TAP')!, at(50), placed))
   const [symbol] = symbolsFromDoc(doc, file)
   const session = new Session(newDocument())
   const { block, insert } = insertSymbol(session, symbol, at(7))
   expect(block).toBe(name)
-  expect(insert.attribs).toMatchObject([{ text: proposed, height: sx, p: at(7 + 2 * sx) }])
+  expect(insert.attribs).toMatchObject([{ text: proposed, height: placed.sy, p: at(7 + 2 * sx) }])
+})
+
+test('a symbol keeps a text whose definition is gone', () => {
+  const doc = drawing({ TAP: [makeLine(at(0), at(1)), makeAttdef(at(2), 1, 'NO')] })
+  const block = doc.blocks.get('TAP')!
+  doc.entities.push(instantiate(block, at(50), { values: new Map([['NO', '7']]) }))
+  block.entities.pop()
+  const { insert } = insertSymbol(
+    new Session(newDocument()),
+    symbolsFromDoc(doc, 'Tap.dxf')[0],
+    at(0),
+  )
+  expect(insert.attribs).toMatchObject([{ text: '7' }])
 })
 
 test('a symbol of texts and points only has no picture', () => {
