@@ -3,8 +3,6 @@
  * measured in the model, with its size on the sheet beside it.
  */
 import { bearing } from '../../../src/core/geometry/coordinates.ts'
-import { nurbsOf } from '../../../src/core/geometry/curves/nurbs.ts'
-import { domain, samplePoints } from '../../../src/core/geometry/curves/nurbsCurve.ts'
 import { ccwSweep, DEG, dist } from '../../../src/core/geometry/matrix.ts'
 import {
   angleAt,
@@ -471,10 +469,7 @@ class MeasureGeomTool implements ToolContract {
 
   private measured(entity: Entity): { measure: Measure; shape: Shape } | null {
     const shape = tessellate(entity, this.vp.doc)
-    // What is fine enough to look at would tell an area too small by its fourth digit.
-    const curve = entity.type === 'SPLINE' ? nurbsOf(entity) : null
-    const outline = curve && samplePoints(curve, ...domain(curve), 20_000)
-    const measure = entityMeasure(entity, outline)
+    const measure = entityMeasure(entity, entity.type === 'SPLINE' ? shape[0] : null)
     return measure && { measure, shape }
   }
 

@@ -1,5 +1,12 @@
 import { describe, expect, test } from 'vitest'
-import { makeCircle, makeEllipse, makeLine, makePolyline, makeRect } from '../model/entities.ts'
+import {
+  makeCircle,
+  makeEllipse,
+  makeLine,
+  makePolyline,
+  makeRect,
+  makeSpline,
+} from '../model/entities.ts'
 import type { HatchLoop, Vertex } from '../model/types.ts'
 import {
   angleAt,
@@ -10,6 +17,7 @@ import {
   looksLikeMapMetres,
   loopMeasure,
 } from './measure.ts'
+import { tessellate } from './tessellate.ts'
 
 describe.each([
   ['at the origin', 0, 0],
@@ -95,6 +103,22 @@ test('closed entities have a measure', () => {
   expect(entityMeasure(makeEllipse(center, { x: 0, y: 2 }, 1, 0, 3))).toBeNull()
   expect(entityMeasure(makeLine(center, center))).toBeNull()
   expect(entityMeasure(makePolyline([center, center, center]))).toBeNull()
+})
+
+test('a closed spline is measured along its curve, not along the points that it is drawn with', () => {
+  const corners = [
+    100, 0, 100, 100, 0, 100, -100, 100, -100, 0, -100, -100, 0, -100, 100, -100, 100, 0,
+  ]
+  const circle = makeSpline({
+    degree: 2,
+    ctrl: Array.from({ length: 9 }, (_, i) => ({ x: 5e5 + corners[2 * i], y: corners[2 * i + 1] })),
+    weights: Array.from({ length: 9 }, (_, i) => (i % 2 ? Math.SQRT1_2 : 1)),
+    knots: [0, 0, 0, 1, 1, 2, 2, 3, 3, 4, 4, 4],
+    closed: true,
+  })
+  const measure = entityMeasure(circle, tessellate(circle)[0])
+  expect(measure?.area).toBeCloseTo(1e4 * Math.PI, 5)
+  expect(measure?.perimeter).toBeCloseTo(200 * Math.PI, 6)
 })
 
 test('an outline that ends on its first corner is closed, flagged or not', () => {

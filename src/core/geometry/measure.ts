@@ -6,9 +6,13 @@ import type { Box, Entity, HatchEntity, HatchLoop, Point } from '../model/types.
 import { around, boxesTouch, widened } from './boxes.ts'
 import { area2, clipRingConvex } from './clip/clipPolygon.ts'
 import { hatchLoopVertices } from './curvePoints.ts'
+import { integral } from './curves/integral.ts'
+import { nurbsOf } from './curves/nurbs.ts'
+import { derivsAt, domain, type NurbsCurve, pointAt } from './curves/nurbsCurve.ts'
 import { distToSegment, pointInPoly } from './intersect.ts'
 import { boxOfPoints, DEG, dist, mid, TAU } from './matrix.ts'
 import { MOST_DECIMALS, toPlaces } from './rounding.ts'
+import { cross, minus } from './vectors.ts'
 
 /** $INSUNITS code, name and short label. */
 export const INSUNITS: readonly (readonly [code: number, name: string, label: string])[] = [
@@ -269,6 +273,35 @@ function outlineMeasure(vertices: readonly BulgeVertex[], isFlagged: boolean): M
   return isFlagged || measure?.area ? measure : null
 }
 
+/** A span between two knots is measured in so many parts: sharp turns and weights make it uneven. */
+const SPAN_PARTS = 4
+
+/** A closed curve by its integrals. Points fine enough to look at would tell its area too small by the fourth digit. */
+function curveMeasure(curve: NurbsCurve): Measure {
+  const { p: degree, P, U } = curve
+  const [t0, t1] = domain(curve)
+  const start = pointAt(curve, t0)
+  const swept = (t: number): number => {
+    const { p, d1 } = derivsAt(curve, t)
+    return cross(minus(p, start), d1) / 2
+  }
+  const speed = (t: number): number => {
+    const { x, y } = derivsAt(curve, t).d1
+    return Math.hypot(x, y)
+  }
+  let area = 0
+  let perimeter = dist(pointAt(curve, t1, true), start)
+  for (let k = degree; k < P.length; k++) {
+    const length = (U[k + 1] - U[k]) / SPAN_PARTS
+    for (let part = 0; length > 0 && part < SPAN_PARTS; part++) {
+      const from = U[k] + part * length
+      area += integral(swept, from, from + length)
+      perimeter += integral(speed, from, from + length)
+    }
+  }
+  return { area: Math.abs(area), perimeter }
+}
+
 /** The measure of a closed entity, or null. `points` is the outline of a SPLINE. */
 export function entityMeasure(
   e: Entity,
@@ -290,8 +323,11 @@ export function entityMeasure(
     }
     case 'HATCH':
       return hatchMeasure(e.loops.filter(fillingLoops(e)))
-    case 'SPLINE':
-      return points && points.length > 2 ? outlineMeasure(points, e.closed) : null
+    case 'SPLINE': {
+      const outline = points && points.length > 2 ? outlineMeasure(points, e.closed) : null
+      const curve = outline && nurbsOf(e)
+      return curve ? curveMeasure(curve) : outline
+    }
     case 'LINE':
     case 'XLINE':
     case 'RAY':

@@ -8,11 +8,13 @@ export type SnapKind = 'end' | 'mid' | 'cen' | 'quad' | 'node' | 'ins'
 
 export interface SnapPoint extends Point {
   kind: SnapKind
+  /** Of the centre of a circle: its radius. */
+  r?: number
 }
 
 const QUADRANTS = [0, Math.PI / 2, Math.PI, (3 * Math.PI) / 2]
 
-const snap = (kind: SnapKind, p: Point): SnapPoint => ({ x: p.x, y: p.y, kind })
+const snap = (kind: SnapKind, p: Point, r?: number): SnapPoint => ({ x: p.x, y: p.y, kind, r })
 
 /** In the order in which equally good snaps are preferred. */
 export function snapPoints(e: Entity, _doc?: Document | null): SnapPoint[] {
@@ -33,7 +35,10 @@ export function snapPoints(e: Entity, _doc?: Document | null): SnapPoint[] {
       return snaps
     }
     case 'CIRCLE':
-      return [snap('cen', e.c), ...QUADRANTS.map((angle) => snap('quad', polar(e.c, e.r, angle)))]
+      return [
+        snap('cen', e.c, e.r),
+        ...QUADRANTS.map((angle) => snap('quad', polar(e.c, e.r, angle))),
+      ]
     case 'ARC': {
       const a0 = e.a0 * DEG
       const sweep = ccwSweep(a0, e.a1 * DEG)

@@ -43,6 +43,8 @@ describe('the snap under the pointer', () => {
     expect(findSnap(index, at(0, -0.7), 1)).toMatchObject({ kind: 'end', y: -0.6 })
     expect(findSnap(index, at(0, -0.4), 1, only('int', 'cen'))).toMatchObject({ kind: 'cen' })
     expect(findSnap(index, at(0, -0.7), 1, only('int', 'cen'))).toMatchObject({ kind: 'int' })
+    const pad = indexOf(makeCircle(at(0, 0), 0.2), makeLine(at(0.2, 0), at(9, 0)))
+    expect(findSnap(pad, at(0.2, 0), 1)).toMatchObject({ kind: 'end', x: 0.2 })
   })
 
   test('is only a point of an entity itself once the time is up', () => {

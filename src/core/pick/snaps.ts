@@ -109,17 +109,17 @@ export function findSnap(
   }
   const best = new BestSnap(p, tol, kinds)
   const hole = new BestSnap(p, tol, kinds)
+  /** The radius of that hole. */
+  let rim = 0
 
   const candidates = nearestCandidates(index, p, tol, maxCandidates, options.exclude)
   for (const { e } of candidates.inQueryOrder) {
     if (isLong(e)) offerPoints(e, best)
     else {
-      const points = entitySnapPoints(index, e)
-      points.forEach((point, i) => {
+      for (const point of entitySnapPoints(index, e)) {
         best.offer(point, point.kind, e.id)
-        const isHole = point.kind === 'cen' && points[i + 1]?.kind === 'quad'
-        if (isHole) hole.offer(point, 'cen', e.id)
-      })
+        if (point.r && hole.offer(point, point.kind, e.id)) rim = point.r
+      }
     }
     if (best.takes('gcen')) best.offer(geometricCenter(e), 'gcen', e.id)
   }
@@ -129,7 +129,9 @@ export function findSnap(
     if (error !== SPENT) throw error
   }
   if (from && parallel) best.offer(parallelPoint(from, p, parallel, tol), 'par')
-  const { found } = hole.isMeant(best) ? hole : best
+  // Who points at the centre of a hole means it, though its centre mark may end nearer. Its rim stays in reach.
+  const isMeant = hole.distance < best.distance || hole.distance <= Math.min(tol / 4, rim / 2)
+  const { found } = isMeant ? hole : best
   return found?.kind === 'par' && from ? { ...found, from: { x: from.x, y: from.y } } : found
 }
 
@@ -171,22 +173,14 @@ class BestSnap {
   found: SnapResult | null = null
   readonly p: Point
   readonly tol: number
+  distance = Infinity
   private readonly kinds: ReadonlySet<SnapKind> | undefined
   private rank = Infinity
-  private distance = Infinity
 
   constructor(p: Point, tol: number, kinds: ReadonlySet<SnapKind> | undefined) {
     this.p = p
     this.tol = tol
     this.kinds = kinds
-  }
-
-  /**
-   * Who points at the centre of a hole means it. Zoomed out, the ends of its centre mark and the lines that cross
-   * its rim are near, too.
-   */
-  isMeant(other: BestSnap): boolean {
-    return this.distance <= this.tol / 4 || this.distance < other.distance
   }
 
   /** Whether a point of this kind can still be the best. */
@@ -199,18 +193,20 @@ class BestSnap {
     return around(this.p, RANK.get(kind) === this.rank ? this.distance : this.tol)
   }
 
-  offer(q: Point | null, kind: SnapKind, id?: number): void {
-    if (!q) return
+  /** Whether it is the best so far. */
+  offer(q: Point | null, kind: SnapKind, id?: number): boolean {
+    if (!q) return false
     const dx = q.x - this.p.x
     const dy = q.y - this.p.y
     const distance = Math.sqrt(dx * dx + dy * dy)
-    if (!(distance <= this.tol) || !this.takes(kind)) return
+    if (!(distance <= this.tol) || !this.takes(kind)) return false
     const rank = RANK.get(kind)!
-    if (rank === this.rank && distance >= this.distance) return
+    if (rank === this.rank && distance >= this.distance) return false
     this.rank = rank
     this.distance = distance
     this.found = { x: q.x, y: q.y, kind }
     if (id !== undefined) this.found.id = id
+    return true
   }
 }
 

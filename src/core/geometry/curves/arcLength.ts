@@ -4,6 +4,7 @@ import { EPS } from '../matrix.ts'
 import { closedLoop } from '../measure.ts'
 import { type PolylineSegment, plSegs, segPoint } from '../polylineParams.ts'
 import { unit } from '../vectors.ts'
+import { integral } from './integral.ts'
 import type { CurveAdaptor } from './nurbsCurve.ts'
 
 export interface CurveByLength {
@@ -72,19 +73,6 @@ function segmentDirection({ a, b, arc }: PolylineSegment, f: number): Point {
   return { x: -Math.sin(angle) * turn, y: Math.cos(angle) * turn }
 }
 
-/** The abscissas and weights of the five-point Gauss-Legendre rule. */
-const NEAR = Math.sqrt(5 - 2 * Math.sqrt(10 / 7)) / 3
-const FAR = Math.sqrt(5 + 2 * Math.sqrt(10 / 7)) / 3
-const NEAR_WEIGHT = (322 + 13 * Math.sqrt(70)) / 900
-const FAR_WEIGHT = (322 - 13 * Math.sqrt(70)) / 900
-const GAUSS = [
-  [0, 128 / 225],
-  [-NEAR, NEAR_WEIGHT],
-  [NEAR, NEAR_WEIGHT],
-  [-FAR, FAR_WEIGHT],
-  [FAR, FAR_WEIGHT],
-] as const
-
 const NEWTON_STEPS = 20
 
 export type SmoothCurve = CurveAdaptor & Required<Pick<CurveAdaptor, 'd1'>>
@@ -96,11 +84,7 @@ export function byLength(curve: SmoothCurve): CurveByLength {
     const { x, y } = curve.d1(t)
     return Math.hypot(x, y)
   }
-  const lengthOver = (a: number, b: number): number => {
-    const half = (b - a) / 2
-    const middle = (a + b) / 2
-    return half * GAUSS.reduce((total, [x, weight]) => total + weight * speed(middle + half * x), 0)
-  }
+  const lengthOver = (a: number, b: number) => integral(speed, a, b)
 
   const n = Math.max(64, curve.n)
   const params = Array.from({ length: n + 1 }, (_, i) => t0 + ((t1 - t0) * i) / n)
