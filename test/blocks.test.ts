@@ -96,7 +96,13 @@ test('INSERT proposes what was chosen last, and tells that what it places is hid
 })
 
 test('attributes are asked for and edited one by one, even when two have the same tag', async () => {
-  await hand.draw()
+  // Its text is the same everywhere, so nobody is asked for it.
+  await hand.draw(() => [
+    {
+      ...entities.makeText({ x: 0, y: 6 }, 2, 'NO'),
+      attdef: { tag: 'NO', prompt: 'Constant', default: 'No.', flags: 2 },
+    },
+  ])
   for (const [prompt, y] of [
     ['First', 0],
     ['Second', 3],

@@ -1,5 +1,5 @@
 /** EATTEDIT and ATTSYNC: the attributes of placed blocks, one by one or all of a block. */
-import { attdefsOf, withAttribValues } from '../../../src/core/blocks/attributes.ts'
+import { attdefsOf, hasAttribute, withAttribValues } from '../../../src/core/blocks/attributes.ts'
 import { attSync } from '../../../src/core/blocks/attSync.ts'
 import { blocksWithAttdefs, findBlockName } from '../../../src/core/blocks/blocks.ts'
 import { getEntity } from '../../../src/core/model/document.ts'
@@ -22,7 +22,7 @@ function hasAttributes(e: Entity | null | undefined): e is WithAttributes {
 /** Asks for the texts of an INSERT's attributes; false when it has none. */
 async function editAttributes(h: AppHost, insert: Entity): Promise<boolean> {
   if (!hasAttributes(insert)) return false
-  const definitions = attdefsOf(h.doc.blocks.get(insert.block))
+  const definitions = attdefsOf(h.doc.blocks.get(insert.block)).filter(hasAttribute)
   // Two attributes may have one tag, so each is asked for, and written back, by its place.
   const asked = insert.attribs.map(({ type, attrib, text }, place) => {
     const tag = attrib?.tag ?? ''
