@@ -103,12 +103,21 @@ test('a sheet is plotted, printed and published at true scale, and the model exp
   // The model fills an A3 within its margins.
   expect(redLines(published)).toEqual([[], [400], [100, 50]])
   await page.evaluate(() => {
-    const window = { x1: 0, y1: 0, x2: 820, y2: 100 }
-    Object.assign(app.active.places.layout!.plot, { plotType: 4, stdScale: 0, window })
+    app.active.places.layout!.plot.window = { x1: 0, y1: 0, x2: 820, y2: 100 }
   })
-  await hand.type('publish')
-  await dialog('Publish to PDF')
-  const fitted = await saved('fitted.pdf', () => button('Publish'))
+  const publishedWith = async (choose: () => Promise<unknown>) => {
+    await hand.type('pagesetup')
+    await dialog('Page setup — Sheet')
+    await choose()
+    await button('OK')
+    await hand.type('publish')
+    await dialog('Publish to PDF')
+    return saved('window.pdf', () => button('Publish'))
+  }
+  // A sheet whose page setup names a window comes whole, unless the window is fitted to the paper.
+  const whole = await publishedWith(() => page.select('#dlg select:has([value="4"])', '4'))
+  expect(whole.equals(published)).toBe(true)
+  const fitted = await publishedWith(() => box('Fit to paper').click())
   expect(redLines(fitted)).toEqual([[], [400], [50, 25]])
 
   const run = (id: string) => () => page.evaluate((id) => void app.commands.run(id), id)

@@ -92,9 +92,10 @@ test('a page setup keeps the fields that are not given', () => {
 
 test('the sheet stays where it is when another area is plotted', () => {
   const { session, sheets } = drawing('Plan')
+  sheets[0].plot.imageOrigin = { x: 300, y: -150 }
   const before = paperRects(sheets[0])
   setPageSetup(session, 'Plan', { plotType: 1 })
   expect(paperRects(sheets[0])).toEqual(before)
   setPageSetup(session, 'Plan', { scaleDen: 2 })
-  expect(paperRects(sheets[0]).printable).toMatchObject({ minx: 0, miny: 0 })
+  expect(paperRects(sheets[0]).printable).toMatchObject({ minx: -300, miny: 150 })
 })
