@@ -4,15 +4,23 @@ import { pairedByTag } from '../blocks/placedAttributes.ts'
 import { blockNamed } from '../dimension/blockNames.ts'
 import { parseDxfSteps, readDxfSteps } from '../dxf/read/readDxf.ts'
 import { unwritable } from '../dxf/write/unwritable.ts'
+import { explodedPieces } from '../edit/editCommands.ts'
 import { BlockWalker } from '../geometry/blockWalker.ts'
 import { boxOrNull } from '../geometry/bounds.ts'
-import { explode } from '../geometry/explode.ts'
 import { unionBox } from '../geometry/matrix.ts'
 import { cloneEntity, newDocument } from '../model/document.ts'
 import { CodedError } from '../model/errors.ts'
 import { isSameName, nameKey } from '../model/names.ts'
 import { drain, type Steps } from '../model/steps.ts'
-import type { Block, Box, Document, Entity, InsertEntity, Point } from '../model/types.ts'
+import type {
+  AttributeText,
+  Block,
+  Box,
+  Document,
+  Entity,
+  InsertEntity,
+  Point,
+} from '../model/types.ts'
 import { blockShownBy } from '../objects/entityNames.ts'
 import {
   cleanSymbolName,
@@ -59,12 +67,16 @@ export function symbolsFromDoc(drawing: Document, file = 'Symbol.dxf'): LibraryS
   const units = doc.units || 0
   const entities = doc.entities.filter(({ type }) => type !== 'VIEWPORT')
   if (entities.length > MAX_SYMBOL_ENTITIES) throw refusal('more than 20000 objects')
-  const blocks = new BlockSource(doc)
   const source = tablesOf(doc)
   const walker = new BlockWalker()
   const holdsAnything = (content: readonly Entity[]) =>
     content.some((e) => e.type !== 'INSERT' || !walker.isHollow(e, doc))
-  const symbol = (name: string, base: Point, content: readonly Entity[]): LibrarySymbol => ({
+  const symbol = (
+    name: string,
+    base: Point,
+    content: readonly Entity[],
+    blocks = new BlockSource(doc),
+  ): LibrarySymbol => ({
     name,
     base,
     units,
@@ -79,11 +91,12 @@ export function symbolsFromDoc(drawing: Document, file = 'Symbol.dxf'): LibraryS
     if (own) return [symbol(own.name, own.base, own.entities)]
     return [symbol(name, symbolBase(doc, entities), entities)]
   }
+  const blocks = new BlockSource(doc)
   return blocks
     .topLevel()
     .slice(0, MAX_LIBRARY_SYMBOLS)
     .filter((block) => holdsAnything(block.entities))
-    .map((block) => symbol(block.name, baseOf(block), block.entities))
+    .map((block) => symbol(block.name, baseOf(block), block.entities, blocks))
 }
 
 /**
@@ -93,9 +106,8 @@ export function symbolsFromDoc(drawing: Document, file = 'Symbol.dxf'): LibraryS
 function placedBlock(doc: Document, entities: readonly Entity[], name: string): Block | null {
   const [only] = entities
   if (entities.length > 1 || only.type !== 'INSERT') return null
-  const { attribs = [], ...insert } = only
-  const { p, sx, sy, rot, cols, rows, clip } = insert
-  const own = blockNamed(doc, insert.block)
+  const { p, sx, sy, rot, cols, rows, clip, attribs = [] } = only
+  const own = blockNamed(doc, only.block)
   if (!own || own.xref || clip || cols > 1 || rows > 1) return null
   const { insbase = p } = doc.header
   const definitions = pairedByTag(attribs, attdefsOf(own))
@@ -107,22 +119,23 @@ function placedBlock(doc: Document, entities: readonly Entity[], name: string): 
   if (!attribs.length) return null
   // Otherwise it stays what the file shows, and asks for its texts again: those there are proposed.
   const known = new Map(Array.from(definitions, ([{ attdef }, text]) => [text, attdef]))
-  const asked = attribs.map((attribute): Entity => {
+  const asked = attribs.map((attribute): AttributeText => {
     const { attrib, ...text } = attribute
     const blank = { tag: '', prompt: '', flags: 0 }
     const attdef = { ...blank, ...attrib, ...known.get(attribute), default: text.text }
     return { ...text, text: attdef.tag, attdef }
   })
-  const parts = partsOf({ ...insert, block: own.name }, doc)
-  return { name, base: insbase, entities: [...parts, ...asked] }
+  const parts = partsOf({ ...only, block: own.name, attribs: asked }, doc)
+  return { name, base: insbase, entities: parts }
 }
 
 function partsOf(insert: InsertEntity, doc: Document): Entity[] {
   try {
-    return explode(insert, doc)
+    return explodedPieces(insert, doc)
   } catch {
     // It is stretched, and a part of it would lean.
-    return [insert]
+    const { attribs = [], ...rest } = insert
+    return [rest, ...attribs]
   }
 }
 

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { instantiate, makeAttdef } from '../blocks/attributes.ts'
+import { createDimension } from '../dimension/dimension.ts'
 import { arrowLength } from '../dimension/drawnStyle.ts'
 import { readDxf } from '../dxf/read/readDxf.ts'
 import { dxfOf } from '../dxf/shorthand.ts'
@@ -109,6 +110,21 @@ test('a symbol keeps a text whose definition is gone', () => {
     at(0),
   )
   expect(insert.attribs).toMatchObject([{ text: '7' }])
+})
+
+test('a symbol taken out of its block looks as it did there, dimensions and all', () => {
+  const doc = drawing({ TAP: [makeLine(at(0), at(1)), makeAttdef(at(2), 1, 'NO')] })
+  const block = doc.blocks.get('TAP')!
+  const width = createDimension(doc, { kind: 'aligned', p1: at(0), p2: at(1), at: at(0, 5) })
+  block.entities.push(width)
+  doc.entities = [instantiate(block, at(50), { layer: 'Pipes' })]
+  const [{ entities, blocks }] = symbolsFromDoc(doc, 'Mixer.dxf')
+  expect(entities.map(({ type, layer }) => `${type} ${layer}`)).toEqual([
+    'LINE Pipes',
+    'DIMENSION Pipes',
+    'TEXT Pipes',
+  ])
+  expect(blocks.size).toBe(1)
 })
 
 test('a symbol of texts and points only has no picture', () => {
