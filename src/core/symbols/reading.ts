@@ -67,16 +67,16 @@ export function symbolsFromDoc(drawing: Document, file = 'Symbol.dxf'): LibraryS
   const units = doc.units || 0
   const entities = doc.entities.filter(({ type }) => type !== 'VIEWPORT')
   if (entities.length > MAX_SYMBOL_ENTITIES) throw refusal('more than 20000 objects')
-  const source = tablesOf(doc)
   const walker = new BlockWalker()
   const holdsAnything = (content: readonly Entity[]) =>
     content.some((e) => e.type !== 'INSERT' || !walker.isHollow(e, doc))
-  const symbol = (
-    name: string,
-    base: Point,
-    content: readonly Entity[],
-    blocks = new BlockSource(doc),
-  ): LibrarySymbol => ({
+  const isDrawn = holdsAnything(entities)
+  const name = cleanSymbolName(file)
+  // Dimensions that it takes out of a block get blocks of their own.
+  const own = isDrawn ? placedBlock(doc, entities, name) : null
+  const blocks = new BlockSource(doc)
+  const source = tablesOf(doc)
+  const symbol = (name: string, base: Point, content: readonly Entity[]): LibrarySymbol => ({
     name,
     base,
     units,
@@ -85,18 +85,13 @@ export function symbolsFromDoc(drawing: Document, file = 'Symbol.dxf'): LibraryS
     paper: false,
     source,
   })
-  if (holdsAnything(entities)) {
-    const name = cleanSymbolName(file)
-    const own = placedBlock(doc, entities, name)
-    if (own) return [symbol(own.name, own.base, own.entities)]
-    return [symbol(name, symbolBase(doc, entities), entities)]
-  }
-  const blocks = new BlockSource(doc)
+  if (own) return [symbol(own.name, own.base, own.entities)]
+  if (isDrawn) return [symbol(name, symbolBase(doc, entities), entities)]
   return blocks
     .topLevel()
     .slice(0, MAX_LIBRARY_SYMBOLS)
     .filter((block) => holdsAnything(block.entities))
-    .map((block) => symbol(block.name, baseOf(block), block.entities, blocks))
+    .map((block) => symbol(block.name, baseOf(block), block.entities))
 }
 
 /**
