@@ -51,13 +51,16 @@ describe.each([
   })
 
   test.each([
-    ['', [0, 48.125, 51.875, 100]],
-    ['\\S1/2;', [0, 46 + 11 / 24, 53 + 13 / 24, 100]],
-  ])('horizontal text "%s" breaks the middle of an upright line', (text, ends) => {
-    const upright = { p1: at(0, 0), p2: at(0, 100), at: at(0, 0), angle: 90, text }
-    const build = buildDimension({ kind: 'linear', ...upright }, { ...iso, DIMTIH: 1 })
+    ['', 100, 0, 50, [0, 48.125, 51.875, 100]],
+    ['\\S1/2;', 100, 0, 50, [0, 46 + 11 / 24, 53 + 13 / 24, 100]],
+    ['beside the first arrow', 100, 1, 6.25, [0, 4.375, 8.125, 100]],
+    ['without room for arrows', 8, 0, 4, [-5, 2.125, 5.875, 13, -5, 0, 8, 13]],
+  ])('horizontal text "%s" breaks an upright line', (text, length, DIMJUST, middle, ends) => {
+    const upright = { p1: at(0, 0), p2: at(0, length), at: at(0, 0), angle: 90, text }
+    const style = { ...iso, DIMTIH: 1, DIMTOH: 1, DIMJUST }
+    const build = buildDimension({ kind: 'linear', ...upright }, style)
     expect(lines(build.entities).flatMap(([, y1, , y2]) => [y1, y2])).toEqual(near(ends))
-    expect(from(build.textMid)).toEqual(near([0, 50]))
+    expect(from(build.textMid)).toEqual(near([0, middle]))
   })
 
   test('arrows that do not fit point in from outside', () => {
@@ -180,7 +183,7 @@ describe.each([
       at: at(0, 3),
     }
     expect(continueDimension(aligned, at(30, 0))).toMatchObject({ angle: 45, p1: at(9, 9) })
-    expect(continueDimension(aligned, at(20, 20))).toMatchObject({ kind: 'aligned', p1: at(9, 9) })
+    expect(continueDimension(aligned, at(20, 20.001))).toMatchObject({ kind: 'aligned' })
     const quarter = { vertex: at(0, 0), p1: at(10, 0), p2: at(0, 10), at: at(5, 5) }
     const angle = continueDimension({ kind: 'angular3', ...quarter }, at(-10, 0))
     expect(angle && buildDimension(angle, iso).text).toBe('90°')

@@ -39,7 +39,10 @@ export function baselineDimension(
   return angleFrom(prev.vertex, start, rays[0].points[0], point, radius)
 }
 
-/** Along a slope it measures the slope itself, also once that is made steeper: a fixed angle would then tell less. */
+/**
+ * Along a slope it measures the slope itself, also once that is made steeper: a fixed angle would then tell less.
+ * Files round their coordinates, so that points of one line lie a little beside it.
+ */
 function nextOnLine(
   prev: Definition<'linear' | 'aligned'>,
   p1: Point,
@@ -48,7 +51,7 @@ function nextOnLine(
 ): Definition<'linear' | 'aligned'> {
   const angle = lineAngle(prev)
   const aside = Math.abs(dot(minus(p2, p1), leftOf(direction(angle * DEG))))
-  const isOnSlope = prev.kind === 'aligned' && aside < 1e-6 * dist(p1, p2)
+  const isOnSlope = prev.kind === 'aligned' && aside < 1e-4 * dist(p1, p2)
   return isOnSlope ? { kind: 'aligned', p1, p2, at } : { kind: 'linear', p1, p2, at, angle }
 }
 

@@ -131,10 +131,14 @@ export class Sketch {
     )
   }
 
-  /** Text beside `mid` along `dir`, turned so that it can be read; `inside`: the dimension fits. */
+  /** The direction of text along `dir`, in radians, turned so that it can be read; `inside`: the dimension fits. */
+  textAngle(dir: Point, inside: boolean): number {
+    return this.isOn(inside ? 'DIMTIH' : 'DIMTOH') ? 0 : readable(Math.atan2(dir.y, dir.x))
+  }
+
+  /** Text beside `mid` along `dir`. */
   placeText(text: string, mid: Point, dir: Point, inside = true): TextPlacement {
-    const angle = this.isOn(inside ? 'DIMTIH' : 'DIMTOH') ? 0 : readable(Math.atan2(dir.y, dir.x))
-    const placement = { mid, rot: angle / DEG }
+    const placement = { mid, rot: this.textAngle(dir, inside) / DEG }
     if (!this.textAside || text.includes(BELOW)) return placement
     return this.beside(text, placement, this.textBelow)
   }

@@ -31,19 +31,17 @@ export function measuredLength(
 }
 
 /**
- * Text in or beside a dimension line along `t`, and how far it interrupts that line to either side of its middle.
- * What stays level stands beside a line that is nearly level, too, and in any other.
+ * How far text interrupts a dimension line along `t` to either side of its middle: not at all beside the line.
+ * What stays level is only beside a line that is nearly level, too.
  */
-function textOnLine(sketch: Sketch, text: string, at: Point, t: Point, inside: boolean) {
+function halfBreak(sketch: Sketch, text: string, t: Point, inside: boolean): number {
   const { textAside, textGap } = sketch
   const { width, height } = sketch.roomFor(text)
-  const placement = sketch.placeText(text, at, t, inside)
-  const baseline = direction(placement.rot * DEG)
+  const baseline = direction(sketch.textAngle(t, inside))
   const [ahead, across] = [Math.abs(dot(baseline, t)), Math.abs(cross(baseline, t))]
-  const isBeside = textAside && (across * width) / 2 <= ahead * textGap + roundingAt(at)
-  if (isBeside || !text) return { placement, half: 0 }
-  const half = Math.min((width / 2 + textGap) / ahead, (height / 2 + textGap) / across)
-  return { placement: { ...placement, mid: at }, half }
+  const isBeside = textAside && (across * width) / 2 <= ahead * textGap + 1e-6 * height
+  if (isBeside || !text) return 0
+  return Math.min((width / 2 + textGap) / ahead, (height / 2 + textGap) / across)
 }
 
 /**
@@ -57,22 +55,22 @@ function dimensionLine(
   text: string,
   arrows: readonly [boolean, boolean] = [true, true],
 ): TextPlacement {
-  const { arrowSize, textAside } = sketch
+  const { arrowSize, textGap } = sketch
   const length = dist(d1, d2)
   const t = towards(d1, d2)
   const back = { x: -t.x, y: -t.y }
+  const needed = 2 * (arrowSize + halfBreak(sketch, text, t, true))
+  // A dimension exactly as long as that must look the same whenever it is built again.
+  const fits = length >= needed - roundingAt(d1)
+  const half = halfBreak(sketch, text, t, fits)
 
   const justified = numberOf(sketch.style, 'DIMJUST', 0)
-  const fromEnd = 2 * arrowSize + sketch.roomFor(text).width / 2
+  const fromEnd = 2 * arrowSize + (half ? half - textGap : sketch.roomFor(text).width / 2)
   let textAt = mid(d1, d2)
   if (justified === 1 || justified === 3) textAt = along(d1, t, fromEnd)
   else if (justified === 2 || justified === 4) textAt = along(d2, t, -fromEnd)
-
-  const room = textAside ? 0 : textOnLine(sketch, text, textAt, t, true).half
-  const needed = 2 * (arrowSize + room)
-  // A dimension exactly as long as that must look the same whenever it is built again.
-  const fits = length >= needed - roundingAt(d1)
-  const { placement, half } = textOnLine(sketch, text, textAt, t, fits)
+  const placement = sketch.placeText(text, textAt, t, fits)
+  if (half) placement.mid = textAt
 
   const a = fits ? d1 : along(d1, t, -2 * arrowSize)
   const b = fits ? d2 : along(d2, t, 2 * arrowSize)

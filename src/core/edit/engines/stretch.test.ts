@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest'
 import { createDimension } from '../../dimension/dimension.ts'
-import { splineFromFit } from '../../geometry/curves/splineFromFit.ts'
+import { type SplineEnds, splineFromFit } from '../../geometry/curves/splineFromFit.ts'
 import { makeViewport } from '../../layouts/viewports.ts'
 import { newDocument } from '../../model/document.ts'
 import {
@@ -79,11 +79,22 @@ test('a spline goes by what moved of it: its controls, or else the points it pas
   expect(moved(makeSpline({ fit: ctrl }))).toMatchObject([{ ctrl: [], fit: bent.ctrl }])
 })
 
-test('a spline that still runs as it was drawn goes through the moved point and those that stayed', () => {
-  const drawn = (middle: Point) => splineFromFit([p(0, 9), p(10, 4), middle, p(30, 2)]) ?? {}
-  const sheer = numbered(makeSpline(drawn(p(20, 1))))
-  expect(stretch([sheer], window(15, -3, 25, 3), 0, -1).change).toMatchObject([drawn(p(20, 0))])
-})
+test.each<[ends: string, SplineEnds?]>([['free ends'], ['ends of its own', [p(0, -1), p(1, 0)]]])(
+  'a spline with %s goes through the moved point and those that stayed',
+  (_, ends) => {
+    const drawn = (middle: Point) =>
+      splineFromFit([p(0, 9), p(10, 4), middle, p(30, 2)], false, ends)!
+    const [e] = stretch(
+      [numbered(makeSpline(drawn(p(20, 1))))],
+      window(15, -3, 25, 3),
+      0,
+      -1,
+    ).change
+    const { ctrl, fit } = drawn(p(20, 0))
+    const near = ctrl.map(({ x, y }) => ({ x: expect.closeTo(x), y: expect.closeTo(y) }))
+    expect(e).toMatchObject({ ctrl: near, fit })
+  },
+)
 
 test('on a twisted view the window is turned, too', () => {
   // What shows as a square from (0,0) to (10,0) with the view twisted by 45 degrees.

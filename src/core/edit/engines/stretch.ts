@@ -5,7 +5,11 @@
 import { rebuildDimension, redefined } from '../../dimension/dimension.ts'
 import { boxOrNull } from '../../geometry/bounds.ts'
 import { boxInside, widened } from '../../geometry/boxes.ts'
-import { type SplineData, splineFromFit } from '../../geometry/curves/splineFromFit.ts'
+import {
+  type SplineData,
+  type SplineEnds,
+  splineFromFit,
+} from '../../geometry/curves/splineFromFit.ts'
 import {
   apply,
   boxOfPoints,
@@ -20,7 +24,7 @@ import {
   translation,
 } from '../../geometry/matrix.ts'
 import { tessellate } from '../../geometry/tessellate.ts'
-import { minus, plus, polar } from '../../geometry/vectors.ts'
+import { minus, plus, polar, scaled } from '../../geometry/vectors.ts'
 import type {
   ArcEntity,
   Box,
@@ -156,7 +160,7 @@ function grips(e: Entity): readonly Point[] {
     case 'LWPOLYLINE':
       return e.vertices
     case 'SPLINE':
-      return asDrawn(e)?.fit ?? [...e.ctrl, ...e.fit]
+      return refit(e) ? e.fit : [...e.ctrl, ...e.fit]
     case 'LEADER':
     case 'SOLID':
       return e.pts
@@ -179,14 +183,27 @@ function grips(e: Entity): readonly Point[] {
   }
 }
 
-/** A spline that is still the one SPLINE draws through its points: these are what one moves. */
-function asDrawn({ ctrl, fit, closed, startTan, endTan }: SplineEntity): SplineData | null {
-  const isFree = ctrl.length > 0 && !startTan && !endTan
-  const drawn = isFree ? splineFromFit(fit, closed) : null
-  const isSame =
-    drawn?.ctrl.length === ctrl.length &&
-    drawn.ctrl.every((p, i) => dist(p, ctrl[i]) <= 1e-6 * (drawn.knots.at(-1) ?? 0))
-  return isSame ? drawn : null
+/**
+ * How a spline runs through its points once they moved; null when it doesn't run through them. Other programs
+ * give it ends of their own, which stay.
+ */
+function refit(e: SplineEntity): ((fit: readonly Point[]) => SplineData | null) | null {
+  const { ctrl, knots, fit, closed } = e
+  const last = ctrl.length - 1
+  if (last < 3 || !fit.length) return null
+  const own: SplineEnds = [
+    scaled(minus(ctrl[1], ctrl[0]), 3 / (knots[4] - knots[3])),
+    scaled(minus(ctrl[last], ctrl[last - 1]), 3 / (knots[last + 1] - knots[last])),
+  ]
+  const ways = e.startTan || e.endTan ? [own] : [undefined, own]
+  for (const ends of ways) {
+    const through = (points: readonly Point[]) => splineFromFit(points, closed, ends)
+    const again = through(fit)
+    const rounding = 1e-6 * (again?.knots.at(-1) ?? 0)
+    const isSame = again?.ctrl.length === ctrl.length
+    if (isSame && again.ctrl.every((p, i) => dist(p, ctrl[i]) <= rounding)) return through
+  }
+  return null
 }
 
 /** The line of a straight dimension is held at its second end, as files have it, and not where it was clicked. */
@@ -234,8 +251,7 @@ function reshaped(e: Entity, moved: (p: Point) => Point): Entity {
       return copy
     }
     case 'SPLINE': {
-      const drawn = asDrawn(e)
-      const again = drawn && splineFromFit(drawn.fit.map(moved), e.closed)
+      const again = refit(e)?.(e.fit.map(moved))
       if (again) return { ...clone(e), ...again }
       // By its controls it no longer passes through the points that it was made of.
       return e.ctrl.length

@@ -5,8 +5,15 @@ import { interpolateCubic } from './nurbsFit.ts'
 
 export type SplineData = Pick<SplineEntity, 'degree' | 'ctrl' | 'knots' | 'fit' | 'closed'>
 
-/** Null for fewer than two places. Closed only with three or more. */
-export function splineFromFit(picked: readonly Point[], closed = false): SplineData | null {
+/** The derivatives that a curve leaves its first point with, and arrives with at its last. */
+export type SplineEnds = [Point, Point]
+
+/** Null for fewer than two places. Closed only with three or more. Its ends are free unless given. */
+export function splineFromFit(
+  picked: readonly Point[],
+  closed = false,
+  ends?: SplineEnds,
+): SplineData | null {
   const fit: Point[] = []
   for (const p of picked) {
     const before = fit.at(-1)
@@ -20,7 +27,7 @@ export function splineFromFit(picked: readonly Point[], closed = false): SplineD
   const chords = through.slice(1).map((to, i) => chord(through[i], to))
   const params = [0]
   for (const { length } of chords) params.push(params[params.length - 1] + length)
-  const [start, end] = isClosed ? seamDerivatives(chords) : endDerivatives(chords)
+  const [start, end] = ends ?? (isClosed ? seamDerivatives(chords) : endDerivatives(chords))
   const { P, U } = interpolateCubic(through, params, start, end)
   const ctrl = P.map(({ x, y }) => ({ x, y }))
   return { degree: 3, ctrl, knots: [...U], fit, closed: isClosed }
@@ -38,7 +45,7 @@ function chord(from: Point, to: Point): Chord {
 }
 
 /** What the parabola through the first, and through the last, three points has at the end. */
-function endDerivatives(chords: readonly Chord[]): [Point, Point] {
+function endDerivatives(chords: readonly Chord[]): SplineEnds {
   const last = chords.length - 1
   if (last === 0) return [chords[0].slope, chords[0].slope]
   return [parabolaEnd(chords[0], chords[1]), parabolaEnd(chords[last], chords[last - 1])]
@@ -51,7 +58,7 @@ function parabolaEnd(near: Chord, far: Chord): Point {
   return { x: along('x'), y: along('y') }
 }
 
-function seamDerivatives(chords: readonly Chord[]): [Point, Point] {
+function seamDerivatives(chords: readonly Chord[]): SplineEnds {
   const tangent = periodicTangent(chords)
   return [tangent, tangent]
 }
