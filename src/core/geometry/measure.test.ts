@@ -8,6 +8,7 @@ import {
   makeSpline,
 } from '../model/entities.ts'
 import type { HatchLoop, Vertex } from '../model/types.ts'
+import { splineFromFit } from './curves/splineFromFit.ts'
 import {
   angleAt,
   entityMeasure,
@@ -119,6 +120,16 @@ test('a closed spline is measured along its curve, not along the points that it 
   const measure = entityMeasure(circle, tessellate(circle)[0])
   expect(measure?.area).toBeCloseTo(1e4 * Math.PI, 5)
   expect(measure?.perimeter).toBeCloseTo(200 * Math.PI, 6)
+
+  const drawn = [
+    { x: 20, y: 8 },
+    { x: 28, y: 18 },
+    { x: 36, y: 8 },
+    { x: 28, y: 5 },
+    { x: 20, y: 18 },
+  ]
+  const sharp = makeSpline(splineFromFit(drawn, true) ?? {})
+  expect(entityMeasure(sharp, tessellate(sharp)[0])?.perimeter).toBeCloseTo(63.7702, 4)
 })
 
 test('an outline that ends on its first corner is closed, flagged or not', () => {

@@ -274,7 +274,7 @@ function outlineMeasure(vertices: readonly BulgeVertex[], isFlagged: boolean): M
 }
 
 /** A span between two knots is measured in so many parts: sharp turns and weights make it uneven. */
-const SPAN_PARTS = 4
+const SPAN_PARTS = 16
 
 /** A closed curve by its integrals. Points fine enough to look at would tell its area too small by the fourth digit. */
 function curveMeasure(curve: NurbsCurve): Measure {
