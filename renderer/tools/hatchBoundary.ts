@@ -51,7 +51,7 @@ export function findHatchBoundary(
 
 /** Joined ends shift corners by up to a gap, which makes no other region. What they close within it is left out. */
 function isClearlySmaller(joined: PolylineLoop[], exact: PolylineLoop[], gap: number): boolean {
-  const perimeter = exact.reduce((sum, { pts }) => sum + loopMeasure(pts).perimeter, 0)
+  const { perimeter } = loopMeasure(exact[0].pts)
   return joined.length > exact.length || netArea(joined) < netArea(exact) - 2 * gap * perimeter
 }
 

@@ -84,12 +84,10 @@ test.each<[ends: string, SplineEnds?]>([['free ends'], ['ends of its own', [p(0,
   (_, ends) => {
     const drawn = (middle: Point) =>
       splineFromFit([p(0, 9), p(10, 4), middle, p(30, 2)], false, ends)!
-    const [e] = stretch(
-      [numbered(makeSpline(drawn(p(20, 1))))],
-      window(15, -3, 25, 3),
-      0,
-      -1,
-    ).change
+    const before = drawn(p(20, 1))
+    // SCALE leaves the knots as they were.
+    const enlarged = makeSpline({ ...before, knots: before.knots.map((knot) => knot / 2) })
+    const [e] = stretch([numbered(enlarged)], window(15, -3, 25, 3), 0, -1).change
     const { ctrl, fit } = drawn(p(20, 0))
     const near = ctrl.map(({ x, y }) => ({ x: expect.closeTo(x), y: expect.closeTo(y) }))
     expect(e).toMatchObject({ ctrl: near, fit })

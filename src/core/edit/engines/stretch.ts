@@ -188,22 +188,22 @@ function grips(e: Entity): readonly Point[] {
  * give it ends of their own, which stay.
  */
 function refit(e: SplineEntity): ((fit: readonly Point[]) => SplineData | null) | null {
-  const { ctrl, knots, fit, closed } = e
+  const { ctrl, fit, closed } = e
+  const free = splineFromFit(fit, closed)
+  if (free?.ctrl.length !== ctrl.length) return null
+  // Its own knots may be of another scale: SCALE leaves them as they were.
+  const { knots } = free
   const last = ctrl.length - 1
-  if (last < 3 || !fit.length) return null
-  const own: SplineEnds = [
+  const rounding = 1e-6 * knots[last + 1]
+  const isSame = (drawn: SplineData | null) =>
+    drawn?.ctrl.every((p, i) => dist(p, ctrl[i]) <= rounding)
+  if (!e.startTan && !e.endTan && isSame(free)) return (points) => splineFromFit(points, closed)
+  const ends: SplineEnds = [
     scaled(minus(ctrl[1], ctrl[0]), 3 / (knots[4] - knots[3])),
     scaled(minus(ctrl[last], ctrl[last - 1]), 3 / (knots[last + 1] - knots[last])),
   ]
-  const ways = e.startTan || e.endTan ? [own] : [undefined, own]
-  for (const ends of ways) {
-    const through = (points: readonly Point[]) => splineFromFit(points, closed, ends)
-    const again = through(fit)
-    const rounding = 1e-6 * (again?.knots.at(-1) ?? 0)
-    const isSame = again?.ctrl.length === ctrl.length
-    if (isSame && again.ctrl.every((p, i) => dist(p, ctrl[i]) <= rounding)) return through
-  }
-  return null
+  const through = (points: readonly Point[]) => splineFromFit(points, closed, ends)
+  return isSame(through(fit)) ? through : null
 }
 
 /** The line of a straight dimension is held at its second end, as files have it, and not where it was clicked. */
