@@ -9,6 +9,7 @@ import { addBlock, addEntity, newDocument } from '../src/core/model/document.ts'
 import { makeInsert } from '../src/core/model/entities.ts'
 import { newLayout } from '../src/core/model/layouts.ts'
 import { dwgFile } from './harness/dwgFile.ts'
+import { holdersOf } from './harness/holders.ts'
 import type { Quillmere } from './harness/launch.ts'
 import { openQuillmere, sharedQuillmere } from './harness/quillmere.ts'
 
@@ -699,22 +700,44 @@ test('a program that is told to end keeps copies before anybody answers its ques
   expect(await question(page)).toContain('Save changes to')
 })
 
+/** Closes the drawing in front, just changed, in a window that is no longer drawn: nothing may wait for that to let go. */
+async function closeForGood(page: Page) {
+  const devtools = await page.createCDPSession()
+  const { windowId } = await devtools.send('Browser.getWindowForTarget')
+  const show = async (isShown: boolean) => {
+    const windowState = isShown ? 'normal' : 'minimized'
+    await page.emulateFocusedPage(isShown)
+    await devtools.send('Browser.setWindowBounds', { windowId, bounds: { windowState } })
+    await expect.poll(() => page.evaluate(() => document.hidden)).toBe(!isShown)
+  }
+  onTestFinished(() => show(true))
+  await show(false)
+  await page.evaluate(async () => {
+    globalThis.closedDrawing = new WeakRef(app.fileDoc)
+    for (const entry of ['l', '0,0', '7,7', '']) app.submit(entry)
+    app.session.markSaved()
+    await app.closeTab()
+  })
+  const isHeld = async () => {
+    await devtools.send('HeapProfiler.collectGarbage')
+    return page.evaluate(() => globalThis.closedDrawing.deref() !== undefined)
+  }
+  await expect
+    .poll(isHeld)
+    .toBe(false)
+    .catch(async (cause) => {
+      const holders = await holdersOf(devtools, 'closedDrawing')
+      throw new Error(`The closed drawing is held by\n${holders}`, { cause })
+    })
+}
+
 test('a closed drawing leaves the memory, though Find has searched it', async () => {
   const { page } = shared()
   await open(shared(), 'closed.dxf')
   await press(page, 'Control', 'F')
   await page.keyboard.type('a')
   await press(page, 'Escape')
-  await page.evaluate(async () => {
-    globalThis.closedDrawing = new WeakRef(app.fileDoc)
-    await app.closeTab()
-  })
-  const devtools = await page.createCDPSession()
-  const isHeld = async () => {
-    await devtools.send('HeapProfiler.collectGarbage')
-    return page.evaluate(() => globalThis.closedDrawing.deref() !== undefined)
-  }
-  await expect.poll(isHeld).toBe(false)
+  await closeForGood(page)
 })
 
 test('the current layer is that of the file, and goes back as the window has it', async () => {
