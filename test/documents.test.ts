@@ -6,7 +6,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import type { App } from '../renderer/app/app.ts'
 import { writeDxf } from '../src/core/dxf/write/writeDxf.ts'
 import { addBlock, addEntity, newDocument } from '../src/core/model/document.ts'
-import { makeInsert } from '../src/core/model/entities.ts'
+import { makeInsert, makeLine } from '../src/core/model/entities.ts'
 import { newLayout } from '../src/core/model/layouts.ts'
 import { dwgFile } from './harness/dwgFile.ts'
 import { holdersOf } from './harness/holders.ts'
@@ -737,6 +737,26 @@ test('a closed drawing leaves the memory, though Find has searched it', async ()
   await press(page, 'Control', 'F')
   await page.keyboard.type('a')
   await press(page, 'Escape')
+  await closeForGood(page)
+})
+
+test('neither its sheet, nor a text written in it, nor a hint about it keeps a closed drawing', async () => {
+  const { page, folder } = await shared().renew()
+  const doc = newDocument()
+  // Millimetres, where metres are meant.
+  doc.units = 4
+  addEntity(doc, makeLine({ x: 500_000, y: 5_400_000 }, { x: 500_100, y: 5_400_050 }))
+  doc.layouts = [newLayout('Sheet', 1)]
+  await writeFile(join(folder, 'survey.dxf'), writeDxf(doc))
+  await open(shared(), 'survey.dxf')
+  expect(await page.$eval('#units-hint', (hint) => hint.textContent)).toContain('metres')
+  for (const space of ['Sheet', 'Model']) {
+    await page.locator(`#spacebar ::-p-text(${space})`).click()
+    await expect.poll(() => page.evaluate(() => app.vp.isDrawn)).toBe(true)
+  }
+  await enter(page, 'mtext', '500000,5400000', '500090,5400030')
+  await page.keyboard.type('Fire')
+  await press(page, 'Control', 'Enter')
   await closeForGood(page)
 })
 
