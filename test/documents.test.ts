@@ -6,9 +6,10 @@ import { expect, onTestFinished, test } from 'vitest'
 import type { App } from '../renderer/app/app.ts'
 import { writeDxf } from '../src/core/dxf/write/writeDxf.ts'
 import { addBlock, addEntity, newDocument } from '../src/core/model/document.ts'
-import { makeInsert } from '../src/core/model/entities.ts'
+import { makeInsert, makeLine } from '../src/core/model/entities.ts'
 import { newLayout } from '../src/core/model/layouts.ts'
 import { dwgFile } from './harness/dwgFile.ts'
+import { holdersOf } from './harness/holders.ts'
 import type { Quillmere } from './harness/launch.ts'
 import { openQuillmere, sharedQuillmere } from './harness/quillmere.ts'
 
@@ -699,22 +700,64 @@ test('a program that is told to end keeps copies before anybody answers its ques
   expect(await question(page)).toContain('Save changes to')
 })
 
+/** Closes the drawing in front, just changed, in a window that is no longer drawn: nothing may wait for that to let go. */
+async function closeForGood(page: Page) {
+  const devtools = await page.createCDPSession()
+  const { windowId } = await devtools.send('Browser.getWindowForTarget')
+  const show = async (isShown: boolean) => {
+    const windowState = isShown ? 'normal' : 'minimized'
+    await page.emulateFocusedPage(isShown)
+    await devtools.send('Browser.setWindowBounds', { windowId, bounds: { windowState } })
+    await expect.poll(() => page.evaluate(() => document.hidden)).toBe(!isShown)
+  }
+  onTestFinished(() => show(true))
+  await show(false)
+  await page.evaluate(async () => {
+    globalThis.closedDrawing = new WeakRef(app.fileDoc)
+    for (const entry of ['l', '0,0', '7,7', '']) app.submit(entry)
+    app.session.markSaved()
+    await app.closeTab()
+  })
+  const isHeld = async () => {
+    await devtools.send('HeapProfiler.collectGarbage')
+    return page.evaluate(() => globalThis.closedDrawing.deref() !== undefined)
+  }
+  await expect
+    .poll(isHeld)
+    .toBe(false)
+    .catch(async (cause) => {
+      const holders = await holdersOf(devtools, 'closedDrawing')
+      throw new Error(`The closed drawing is held by\n${holders}`, { cause })
+    })
+}
+
 test('a closed drawing leaves the memory, though Find has searched it', async () => {
   const { page } = shared()
   await open(shared(), 'closed.dxf')
   await press(page, 'Control', 'F')
   await page.keyboard.type('a')
   await press(page, 'Escape')
-  await page.evaluate(async () => {
-    globalThis.closedDrawing = new WeakRef(app.fileDoc)
-    await app.closeTab()
-  })
-  const devtools = await page.createCDPSession()
-  const isHeld = async () => {
-    await devtools.send('HeapProfiler.collectGarbage')
-    return page.evaluate(() => globalThis.closedDrawing.deref() !== undefined)
+  await closeForGood(page)
+})
+
+test('neither its sheet, nor a text written in it, nor a hint about it keeps a closed drawing', async () => {
+  const { page, folder } = await shared().renew()
+  const doc = newDocument()
+  // Millimetres, where metres are meant.
+  doc.units = 4
+  addEntity(doc, makeLine({ x: 500_000, y: 5_400_000 }, { x: 500_100, y: 5_400_050 }))
+  doc.layouts = [newLayout('Sheet', 1)]
+  await writeFile(join(folder, 'survey.dxf'), writeDxf(doc))
+  await open(shared(), 'survey.dxf')
+  expect(await page.$eval('#units-hint', (hint) => hint.textContent)).toContain('metres')
+  for (const space of ['Sheet', 'Model']) {
+    await page.locator(`#spacebar ::-p-text(${space})`).click()
+    await expect.poll(() => page.evaluate(() => app.vp.isDrawn)).toBe(true)
   }
-  await expect.poll(isHeld).toBe(false)
+  await enter(page, 'mtext', '500000,5400000', '500090,5400030')
+  await page.keyboard.type('Fire')
+  await press(page, 'Control', 'Enter')
+  await closeForGood(page)
 })
 
 test('the current layer is that of the file, and goes back as the window has it', async () => {

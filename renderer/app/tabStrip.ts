@@ -10,7 +10,7 @@ import { type TabSelection, tabsToClose } from './tabs.ts'
 interface TabElement {
   root: HTMLElement
   /** Shows the tab's name and state as they are now. */
-  refresh(): void
+  refresh(tab: DocState): void
 }
 
 /** They stay the same while a press of the pointer may be on its way: it also ends what is being typed. */
@@ -25,9 +25,9 @@ const narrowing = new ResizeObserver(showTab)
 export function renderTabs(app: AppHost, strip: HTMLElement): void {
   const hadFocus = strip.contains(document.activeElement)
   const roots = app.tabs.map((tab) => {
-    const element = elements.get(tab) ?? tabElement(app, tab)
+    const element = elements.get(tab) ?? tabElement(app, tab.id)
     elements.set(tab, element)
-    element.refresh()
+    element.refresh(tab)
     return element.root
   })
   const { children } = strip
@@ -47,10 +47,18 @@ export function renderTabs(app: AppHost, strip: HTMLElement): void {
   if (hadFocus) shown?.focus()
 }
 
-function tabElement(app: AppHost, tab: DocState): TabElement {
+/**
+ * Knows its tab by the id alone: the browser keeps an element that was taken away until it lays out the window anew,
+ * which may be long after, and would keep the closed drawing with it.
+ */
+function tabElement(app: AppHost, id: number): TabElement {
+  const withTab = (act: (tab: DocState) => unknown) => {
+    const tab = app.tabs.find((open) => open.id === id)
+    if (tab) act(tab)
+  }
   const close = (event: Event) => {
     event.stopPropagation()
-    void app.closeTab(tab)
+    withTab((tab) => app.closeTab(tab))
   }
   const dot = el('span', { class: 'dot' })
   const name = el('span', { class: 'name' })
@@ -66,22 +74,22 @@ function tabElement(app: AppHost, tab: DocState): TabElement {
     'div',
     {
       role: 'tab',
-      'data-id': tab.id,
-      onclick: () => tab !== app.active && app.switchTo(tab),
+      'data-id': id,
+      onclick: () => withTab((tab) => tab !== app.active && app.switchTo(tab)),
       // The middle button would start scrolling.
       onmousedown: (event: MouseEvent) => event.button === 1 && event.preventDefault(),
       onauxclick: (event: MouseEvent) => event.button === 1 && close(event),
-      oncontextmenu: (event: MouseEvent) => openTabMenu(app, tab, event),
+      oncontextmenu: (event: MouseEvent) => openTabMenu(app, id, event),
       onkeydown: (event: KeyboardEvent) => {
         const opensMenu = event.key === 'ContextMenu' || (event.shiftKey && event.key === 'F10')
-        if (opensMenu) openTabMenu(app, tab, event)
+        if (opensMenu) openTabMenu(app, id, event)
       },
     },
     dot,
     name,
     closeButton,
   )
-  const refresh = () => {
+  const refresh = (tab: DocState) => {
     const { file } = tab
     const isDirty = hasChanges(tab)
     const isShown = tab === app.active
@@ -108,16 +116,16 @@ const ENTRIES: readonly (readonly [label: string, shortcut: string, which: TabSe
   ]
 
 /** Opens the close menu of a tab at the pointer, or under the tab for a key. */
-function openTabMenu(app: AppHost, tab: DocState, event: MouseEvent | KeyboardEvent): void {
+function openTabMenu(app: AppHost, id: number, event: MouseEvent | KeyboardEvent): void {
   event.preventDefault()
   event.stopPropagation()
-  const ids = app.tabs.map(({ id }) => id)
+  const ids = app.tabs.map((tab) => tab.id)
   const entries = ENTRIES.map((entry) => {
     if (entry === '-') return el('hr')
     const [label, shortcut, which] = entry
-    const closing = tabsToClose(ids, tab.id, which)
+    const closing = tabsToClose(ids, id, which)
     const close = () => {
-      const tabs = app.tabs.filter(({ id }) => closing.includes(id))
+      const tabs = app.tabs.filter((tab) => closing.includes(tab.id))
       void closeTabs(app, tabs)
     }
     return el(

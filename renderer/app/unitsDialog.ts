@@ -65,12 +65,14 @@ function removeHint(): void {
 }
 
 /** Tells when a drawing in millimetres lies where map coordinates in metres would. */
-export function unitsHint(app: App, tab: DocState): boolean {
+export function unitsHint(app: App, { id, doc }: DocState): boolean {
   removeHint()
-  if (!looksLikeMapMetres(tab.doc.units, extentsOf(app, tab.doc))) return false
+  if (!looksLikeMapMetres(doc.units, extentsOf(app, doc))) return false
+  // By its id: the hint may outlast the drawing.
+  const isInFront = () => app.active.id === id
   const open = () => {
     removeHint()
-    if (app.active === tab) void app.unitsDialog(METRES)
+    if (isInFront()) void app.unitsDialog(METRES)
   }
   const text =
     'This drawing says millimetres, but its coordinates look like metres (map/survey grid).'
@@ -91,7 +93,7 @@ export function unitsHint(app: App, tab: DocState): boolean {
   document.getElementById('stage')?.append(hint)
   const stop = app.vp.on('doc', () => {
     if (!hint.isConnected) stop()
-    hint.hidden = app.active !== tab
+    hint.hidden = !isInFront()
   })
   return true
 }

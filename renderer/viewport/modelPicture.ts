@@ -246,6 +246,7 @@ export class ModelPicture {
   forget(): void {
     this.stop()
     this.regions.forget()
+    this.damage = null
   }
 
   /** Where the last picture may stay until the new one is complete, though some objects have changed. */

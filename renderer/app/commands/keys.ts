@@ -112,15 +112,15 @@ function selectNoPage(event: KeyboardEvent): void {
   if (dialog) getSelection()?.selectAllChildren(dialog)
 }
 
-/** Where Enter went down. */
-let enteredAt: EventTarget | null = null
+/** Where Enter went down: perhaps in a text that has gone since, with its drawing. */
+let enteredAt: WeakRef<EventTarget> | null = null
 
 /** Held down a little long, Enter would also answer what it has just brought up: a question, a dialog or a text. */
 function enterOnce(event: KeyboardEvent, canvas: HTMLElement): void {
   const { key, repeat, target } = event
   if (key !== 'Enter') return
-  if (!repeat) enteredAt = target
-  else if (target !== enteredAt || target === canvas) {
+  if (!repeat) enteredAt = target && new WeakRef(target)
+  else if (target !== enteredAt?.deref() || target === canvas) {
     event.preventDefault()
     event.stopImmediatePropagation()
   }
