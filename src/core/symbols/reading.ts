@@ -1,5 +1,5 @@
 /** Symbols out of drawing files, which may hold anything. */
-import { attdefsOf } from '../blocks/attributes.ts'
+import { attdefsOf, hasAttribute } from '../blocks/attributes.ts'
 import { pairedByTag } from '../blocks/placedAttributes.ts'
 import { blockNamed } from '../dimension/blockNames.ts'
 import { parseDxfSteps, readDxfSteps } from '../dxf/read/readDxf.ts'
@@ -105,7 +105,7 @@ function placedBlock(doc: Document, entities: readonly Entity[], name: string): 
   const own = blockNamed(doc, only.block)
   if (!own || own.xref || clip || cols > 1 || rows > 1) return null
   const { insbase = p } = doc.header
-  const definitions = pairedByTag(attribs, attdefsOf(own))
+  const definitions = pairedByTag(attribs, attdefsOf(own).filter(hasAttribute))
   const isAsDrawn = sx === 1 && sy === 1 && !rot && definitions.size === attribs.length
   if (isAsDrawn && isSameName(cleanSymbolName(own.name), name)) {
     const { x, y } = baseOf(own)

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { instantiate, makeAttdef } from '../blocks/attributes.ts'
+import { ATT_CONSTANT, instantiate, makeAttdef } from '../blocks/attributes.ts'
 import { createDimension } from '../dimension/dimension.ts'
 import { arrowLength } from '../dimension/drawnStyle.ts'
 import { readDxf } from '../dxf/read/readDxf.ts'
@@ -88,8 +88,9 @@ test.each([
   ['Double_Tap.dxf', 'Double Tap', '7', 25.4],
   ['Mixer.dxf', 'Mixer', '7', -1],
 ])('%s, a drawing of one block, is the symbol %s that asks for %s', (file, name, proposed, sx) => {
+  const constant = makeAttdef(at(0), 1, 'NO', { default: 'No.', flags: ATT_CONSTANT })
   const number = makeAttdef(at(2), 1, 'NO', { default: '1' })
-  const doc = drawing({ DOUBLE_TAP: [makeLine(at(0), at(1)), number] })
+  const doc = drawing({ DOUBLE_TAP: [makeLine(at(0), at(1)), constant, number] })
   const placed = { sx, sy: Math.abs(sx), values: new Map([['NO', '7']]) }
   doc.entities.push(instantiate(doc.blocks.get('DOUBLE_TAP')!, at(50), placed))
   const [symbol] = symbolsFromDoc(doc, file)
