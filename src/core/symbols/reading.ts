@@ -1,5 +1,5 @@
 /** Symbols out of drawing files, which may hold anything. */
-import { attdefsOf, hasAttribute } from '../blocks/attributes.ts'
+import { ATT_INVISIBLE, attdefsOf, hasAttribute } from '../blocks/attributes.ts'
 import { pairedByTag } from '../blocks/placedAttributes.ts'
 import { blockNamed } from '../dimension/blockNames.ts'
 import { parseDxfSteps, readDxfSteps } from '../dxf/read/readDxf.ts'
@@ -115,10 +115,12 @@ function placedBlock(doc: Document, entities: readonly Entity[], name: string): 
   // Otherwise it stays what the file shows, and asks for its texts again: those there are proposed.
   const known = new Map(Array.from(definitions, ([{ attdef }, text]) => [text, attdef]))
   const asked = attribs.map((attribute): AttributeText => {
-    const { attrib, ...text } = attribute
-    const blank = { tag: '', prompt: '', flags: 0 }
-    const attdef = { ...blank, ...attrib, ...known.get(attribute), default: text.text }
-    return { ...text, text: attdef.tag, attdef }
+    const { attrib = { tag: '', flags: 0 }, ...text } = attribute
+    const { prompt, flags } = known.get(attribute) ?? { prompt: '', flags: attrib.flags }
+    // Each is hidden or shown by itself.
+    const shown = (flags & ~ATT_INVISIBLE) | (attrib.flags & ATT_INVISIBLE)
+    const attdef = { tag: attrib.tag, prompt, default: text.text, flags: shown }
+    return { ...text, text: attrib.tag, attdef }
   })
   const parts = partsOf({ ...only, block: own.name, attribs: asked }, doc)
   return { name, base: insbase, entities: parts }

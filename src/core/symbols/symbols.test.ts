@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { ATT_CONSTANT, instantiate, makeAttdef } from '../blocks/attributes.ts'
+import { ATT_CONSTANT, ATT_INVISIBLE, instantiate, makeAttdef } from '../blocks/attributes.ts'
 import { createDimension } from '../dimension/dimension.ts'
 import { arrowLength } from '../dimension/drawnStyle.ts'
 import { readDxf } from '../dxf/read/readDxf.ts'
@@ -114,17 +114,21 @@ test('a symbol keeps a text whose definition is gone', () => {
 })
 
 test('a symbol taken out of its block looks as it did there, dimensions and all', () => {
-  const doc = drawing({ TAP: [makeLine(at(0), at(1)), makeAttdef(at(2), 1, 'NO')] })
+  const hidden = makeAttdef(at(2), 1, 'NO', { flags: ATT_INVISIBLE })
+  const doc = drawing({ TAP: [makeLine(at(0), at(1)), hidden] })
   const block = doc.blocks.get('TAP')!
   const width = createDimension(doc, { kind: 'aligned', p1: at(0), p2: at(1), at: at(0, 5) })
   block.entities.push(width)
-  doc.entities = [instantiate(block, at(50), { layer: 'Pipes' })]
+  const insert = instantiate(block, at(50), { layer: 'Pipes' })
+  insert.attribs![0].attrib!.flags = 0
+  doc.entities = [insert]
   const [{ entities, blocks }] = symbolsFromDoc(doc, 'Mixer.dxf')
   expect(entities.map(({ type, layer }) => `${type} ${layer}`)).toEqual([
     'LINE Pipes',
     'DIMENSION Pipes',
     'TEXT Pipes',
   ])
+  expect(entities[2]).toMatchObject({ attdef: { flags: 0 } })
   expect(blocks.size).toBe(1)
 })
 
