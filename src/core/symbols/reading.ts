@@ -4,7 +4,7 @@ import { pairedByTag } from '../blocks/placedAttributes.ts'
 import { blockNamed } from '../dimension/blockNames.ts'
 import { parseDxfSteps, readDxfSteps } from '../dxf/read/readDxf.ts'
 import { unwritable } from '../dxf/write/unwritable.ts'
-import { explodedPieces } from '../edit/editCommands.ts'
+import { explodedPieces, ownPiece } from '../edit/editCommands.ts'
 import { BlockWalker } from '../geometry/blockWalker.ts'
 import { boxOrNull } from '../geometry/bounds.ts'
 import { unionBox } from '../geometry/matrix.ts'
@@ -132,7 +132,7 @@ function partsOf(insert: InsertEntity, doc: Document): Entity[] {
   } catch {
     // It is stretched, and a part of it would lean.
     const { attribs = [], ...rest } = insert
-    return [rest, ...attribs]
+    return [rest, ...attribs.map((text) => ownPiece(text, insert))]
   }
 }
 

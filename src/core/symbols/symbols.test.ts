@@ -132,6 +132,18 @@ test('a symbol taken out of its block looks as it did there, dimensions and all'
   expect(blocks.size).toBe(1)
 })
 
+test('a stretched block that can only stay whole keeps the layer of its texts in a symbol', () => {
+  const handle = makeInsert('HANDLE', at(0), { rot: 30 })
+  const number = makeAttdef(at(2), 1, 'NO')
+  const doc = drawing({ HANDLE: [makeLine(at(0), at(1))], TAP: [handle, number] })
+  doc.entities = [instantiate(doc.blocks.get('TAP')!, at(50), { sx: 2, sy: 1, layer: 'Pipes' })]
+  const [{ entities }] = symbolsFromDoc(doc, 'Mixer.dxf')
+  expect(entities.map(({ type, layer }) => `${type} ${layer}`)).toEqual([
+    'INSERT Pipes',
+    'TEXT Pipes',
+  ])
+})
+
 test('a symbol of texts and points only has no picture', () => {
   const [symbol] = symbolsFromDoc(drawing({}, makeText(at(0), 1, 'M'), makePoint(at(1))))
   const nothing = { clearRect() {} } as unknown as Parameters<typeof drawSymbolThumb>[0]
