@@ -221,7 +221,8 @@ function takenOut(doc: Document, e: DimensionEntity, matrix: Matrix): Entity | n
   return transformInDrawing(doc, e, matrix)
 }
 
-function ownPiece(piece: Entity, source: Entity): Entity {
+/** The piece by itself, with the layer and colour that it took from its source. */
+export function ownPiece(piece: Entity, source: Entity): Entity {
   delete piece.parent
   piece.id = 0
   if (source.type !== 'LWPOLYLINE') {

@@ -1,10 +1,10 @@
 /** Symbols out of drawing files, which may hold anything. */
-import { attdefsOf } from '../blocks/attributes.ts'
+import { ATT_INVISIBLE, attdefsOf, hasAttribute } from '../blocks/attributes.ts'
 import { pairedByTag } from '../blocks/placedAttributes.ts'
 import { blockNamed } from '../dimension/blockNames.ts'
 import { parseDxfSteps, readDxfSteps } from '../dxf/read/readDxf.ts'
 import { unwritable } from '../dxf/write/unwritable.ts'
-import { explodedPieces } from '../edit/editCommands.ts'
+import { explodedPieces, ownPiece } from '../edit/editCommands.ts'
 import { BlockWalker } from '../geometry/blockWalker.ts'
 import { boxOrNull } from '../geometry/bounds.ts'
 import { unionBox } from '../geometry/matrix.ts'
@@ -105,7 +105,7 @@ function placedBlock(doc: Document, entities: readonly Entity[], name: string): 
   const own = blockNamed(doc, only.block)
   if (!own || own.xref || clip || cols > 1 || rows > 1) return null
   const { insbase = p } = doc.header
-  const definitions = pairedByTag(attribs, attdefsOf(own))
+  const definitions = pairedByTag(attribs, attdefsOf(own).filter(hasAttribute))
   const isAsDrawn = sx === 1 && sy === 1 && !rot && definitions.size === attribs.length
   if (isAsDrawn && isSameName(cleanSymbolName(own.name), name)) {
     const { x, y } = baseOf(own)
@@ -115,10 +115,12 @@ function placedBlock(doc: Document, entities: readonly Entity[], name: string): 
   // Otherwise it stays what the file shows, and asks for its texts again: those there are proposed.
   const known = new Map(Array.from(definitions, ([{ attdef }, text]) => [text, attdef]))
   const asked = attribs.map((attribute): AttributeText => {
-    const { attrib, ...text } = attribute
-    const blank = { tag: '', prompt: '', flags: 0 }
-    const attdef = { ...blank, ...attrib, ...known.get(attribute), default: text.text }
-    return { ...text, text: attdef.tag, attdef }
+    const { attrib = { tag: '', flags: 0 }, ...text } = attribute
+    const { prompt, flags } = known.get(attribute) ?? { prompt: '', flags: attrib.flags }
+    // Each is hidden or shown by itself.
+    const shown = (flags & ~ATT_INVISIBLE) | (attrib.flags & ATT_INVISIBLE)
+    const attdef = { tag: attrib.tag, prompt, default: text.text, flags: shown }
+    return { ...text, text: attrib.tag, attdef }
   })
   const parts = partsOf({ ...only, block: own.name, attribs: asked }, doc)
   return { name, base: insbase, entities: parts }
@@ -130,7 +132,7 @@ function partsOf(insert: InsertEntity, doc: Document): Entity[] {
   } catch {
     // It is stretched, and a part of it would lean.
     const { attribs = [], ...rest } = insert
-    return [rest, ...attribs]
+    return [rest, ...attribs.map((text) => ownPiece(text, insert))]
   }
 }
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { instantiate, makeAttdef } from '../blocks/attributes.ts'
+import { ATT_CONSTANT, ATT_INVISIBLE, instantiate, makeAttdef } from '../blocks/attributes.ts'
 import { createDimension } from '../dimension/dimension.ts'
 import { arrowLength } from '../dimension/drawnStyle.ts'
 import { readDxf } from '../dxf/read/readDxf.ts'
@@ -88,8 +88,9 @@ test.each([
   ['Double_Tap.dxf', 'Double Tap', '7', 25.4],
   ['Mixer.dxf', 'Mixer', '7', -1],
 ])('%s, a drawing of one block, is the symbol %s that asks for %s', (file, name, proposed, sx) => {
+  const constant = makeAttdef(at(0), 1, 'NO', { default: 'No.', flags: ATT_CONSTANT })
   const number = makeAttdef(at(2), 1, 'NO', { default: '1' })
-  const doc = drawing({ DOUBLE_TAP: [makeLine(at(0), at(1)), number] })
+  const doc = drawing({ DOUBLE_TAP: [makeLine(at(0), at(1)), constant, number] })
   const placed = { sx, sy: Math.abs(sx), values: new Map([['NO', '7']]) }
   doc.entities.push(instantiate(doc.blocks.get('DOUBLE_TAP')!, at(50), placed))
   const [symbol] = symbolsFromDoc(doc, file)
@@ -113,18 +114,34 @@ test('a symbol keeps a text whose definition is gone', () => {
 })
 
 test('a symbol taken out of its block looks as it did there, dimensions and all', () => {
-  const doc = drawing({ TAP: [makeLine(at(0), at(1)), makeAttdef(at(2), 1, 'NO')] })
+  const hidden = makeAttdef(at(2), 1, 'NO', { flags: ATT_INVISIBLE })
+  const doc = drawing({ TAP: [makeLine(at(0), at(1)), hidden] })
   const block = doc.blocks.get('TAP')!
   const width = createDimension(doc, { kind: 'aligned', p1: at(0), p2: at(1), at: at(0, 5) })
   block.entities.push(width)
-  doc.entities = [instantiate(block, at(50), { layer: 'Pipes' })]
+  const insert = instantiate(block, at(50), { layer: 'Pipes' })
+  insert.attribs![0].attrib!.flags = 0
+  doc.entities = [insert]
   const [{ entities, blocks }] = symbolsFromDoc(doc, 'Mixer.dxf')
   expect(entities.map(({ type, layer }) => `${type} ${layer}`)).toEqual([
     'LINE Pipes',
     'DIMENSION Pipes',
     'TEXT Pipes',
   ])
+  expect(entities[2]).toMatchObject({ attdef: { flags: 0 } })
   expect(blocks.size).toBe(1)
+})
+
+test('a stretched block that can only stay whole keeps the layer of its texts in a symbol', () => {
+  const handle = makeInsert('HANDLE', at(0), { rot: 30 })
+  const number = makeAttdef(at(2), 1, 'NO')
+  const doc = drawing({ HANDLE: [makeLine(at(0), at(1))], TAP: [handle, number] })
+  doc.entities = [instantiate(doc.blocks.get('TAP')!, at(50), { sx: 2, sy: 1, layer: 'Pipes' })]
+  const [{ entities }] = symbolsFromDoc(doc, 'Mixer.dxf')
+  expect(entities.map(({ type, layer }) => `${type} ${layer}`)).toEqual([
+    'INSERT Pipes',
+    'TEXT Pipes',
+  ])
 })
 
 test('a symbol of texts and points only has no picture', () => {
