@@ -58,10 +58,15 @@ export class Frames {
   }
 
   invalidate(): void {
-    this.last.cached = null
-    this.model.forget()
+    this.forgetLast()
     this.sheet.forget()
     this.request()
+  }
+
+  /** For when another drawing comes: the last picture would keep its own after that was closed. */
+  forgetLast(): void {
+    this.last.cached = null
+    this.model.forget()
   }
 
   begin(kind: 'pan' | 'zoom'): void {

@@ -5,7 +5,7 @@
  */
 import { viewportClipEntity, viewportClipRing } from '../../src/core/layouts/viewports.ts'
 import { paperRects } from '../../src/core/model/layouts.ts'
-import type { DisplayView } from '../../src/core/model/types.ts'
+import type { DisplayView, Layout } from '../../src/core/model/types.ts'
 import { drawGrid, type GridSettings } from '../../src/core/scene/draw/draftingGrid.ts'
 import type { DrawingContext } from '../../src/core/scene/draw/drawingContext.ts'
 import {
@@ -38,7 +38,8 @@ export class LayoutPicture {
   private readonly vp: Viewport
   private readonly last: LastFrame
   private readonly lower = new Bitmap()
-  private lowerDrawn: { key: FrameKey; view: DisplayView } | null = null
+  /** What `lower` shows, by its layout: it stays while other drawings are in front, and goes with its own. */
+  private lowerDrawn = new WeakMap<Layout, { key: FrameKey; view: DisplayView }>()
 
   constructor(vp: Viewport, last: LastFrame) {
     this.vp = vp
@@ -121,21 +122,21 @@ export class LayoutPicture {
   }
 
   private drawLower(key: FrameKey, view: DisplayView, scene: Scene, options: LayoutOptions): void {
-    const { lower, lowerDrawn, vp } = this
+    const { lower, vp } = this
+    const layout = vp.layout!
+    const drawn = this.lowerDrawn.get(layout)
     // Selecting in the model shows there.
     const skipped = vp.mspace ? [] : ON_PAPER
-    if (lowerDrawn && sameKey(lowerDrawn.key, key, ...skipped) && sameView(lowerDrawn.view, view)) {
-      return
-    }
+    if (drawn && sameKey(drawn.key, key, ...skipped) && sameView(drawn.view, view)) return
     lower.clear(key.pxWidth, key.pxHeight)
     const model = (frozen: string[]) => this.modelScene(frozen)
-    drawSheetWithModel(lower.context, scene, view, paperRects(vp.layout!), model, options)
-    this.lowerDrawn = { key, view }
+    drawSheetWithModel(lower.context, scene, view, paperRects(layout), model, options)
+    this.lowerDrawn = new WeakMap([[layout, { key, view }]])
   }
 
   /** Forgets what was drawn: something changed that no scene tells of. */
   forget(): void {
-    this.lowerDrawn = null
+    this.lowerDrawn = new WeakMap()
   }
 
   /** Shows the last sheet moved or scaled; false when that would be wrong. */

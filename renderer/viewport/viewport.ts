@@ -257,8 +257,7 @@ export class Viewport {
     if (this.session && this.session !== session) {
       this.session.onChange = null
       this.session.onBegin = null
-      // The pictures of a drawing would keep it after it was closed.
-      this.invalidate()
+      this.frames.forgetLast()
     }
     this.session = session
     this.doc = session.doc
