@@ -1,7 +1,8 @@
 /** EATTEDIT and ATTSYNC: the attributes of placed blocks, one by one or all of a block. */
-import { attdefsOf, hasAttribute, withAttribValues } from '../../../src/core/blocks/attributes.ts'
+import { attdefsOf, withAttribValues } from '../../../src/core/blocks/attributes.ts'
 import { attSync } from '../../../src/core/blocks/attSync.ts'
 import { blocksWithAttdefs, findBlockName } from '../../../src/core/blocks/blocks.ts'
+import { definitionsOf } from '../../../src/core/blocks/placedAttributes.ts'
 import { getEntity } from '../../../src/core/model/document.ts'
 import { symbolName } from '../../../src/core/model/names.ts'
 import type { AttributeText, Entity, InsertEntity, Point } from '../../../src/core/model/types.ts'
@@ -22,13 +23,12 @@ function hasAttributes(e: Entity | null | undefined): e is WithAttributes {
 /** Asks for the texts of an INSERT's attributes; false when it has none. */
 async function editAttributes(h: AppHost, insert: Entity): Promise<boolean> {
   if (!hasAttributes(insert)) return false
-  const definitions = attdefsOf(h.doc.blocks.get(insert.block)).filter(hasAttribute)
+  const definitions = definitionsOf(insert.attribs, h.doc.blocks.get(insert.block))
   // Two attributes may have one tag, so each is asked for, and written back, by its place.
-  const asked = insert.attribs.map(({ type, attrib, text }, place) => {
-    const tag = attrib?.tag ?? ''
-    const match = definitions.findIndex(({ attdef }) => attdef.tag === tag)
-    const prompt = match < 0 ? '' : definitions.splice(match, 1)[0].attdef.prompt
-    return { type, place, label: prompt || tag, text }
+  const asked = insert.attribs.map((attribute, place) => {
+    const { type, attrib, text } = attribute
+    const label = definitions.get(attribute)?.prompt || (attrib?.tag ?? '')
+    return { type, place, label, text }
   })
   const title = `Edit attributes — ${symbolName(insert.block, h.doc.blocks)}`
   const texts = await h.answerHere(attribValuesDialog(title, asked))

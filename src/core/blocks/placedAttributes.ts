@@ -4,9 +4,9 @@ import { sameColor } from '../model/colors.ts'
 import { copyEntity, rootOf } from '../model/document.ts'
 import { nameKey } from '../model/names.ts'
 import type { Session, Tx } from '../model/session.ts'
-import type { AttributeText, Block, InsertEntity } from '../model/types.ts'
+import type { AttributeDefinition, AttributeText, Block, InsertEntity } from '../model/types.ts'
 import { isSample } from '../symbols/samples.ts'
-import type { AttributeDefinitionEntity } from './attributes.ts'
+import { type AttributeDefinitionEntity, attdefsOf, hasAttribute } from './attributes.ts'
 
 /** The attribute of each definition that has one. A tag can occur twice: the second definition has the second one. */
 export function pairedByTag(
@@ -20,6 +20,15 @@ export function pairedByTag(
     if (place >= 0) pairs.set(definition, left.splice(place, 1)[0])
   }
   return pairs
+}
+
+/** What the block says of each attribute that it still defines. */
+export function definitionsOf(
+  attributes: readonly AttributeText[],
+  block: Block | undefined,
+): ReadonlyMap<AttributeText, AttributeDefinition> {
+  const pairs = pairedByTag(attributes, attdefsOf(block).filter(hasAttribute))
+  return new Map(Array.from(pairs, ([{ attdef }, attribute]) => [attribute, attdef]))
 }
 
 /** A copy of the INSERT with these attributes, or null when it has them already. */

@@ -1,6 +1,6 @@
 /** Symbols out of drawing files, which may hold anything. */
-import { ATT_INVISIBLE, attdefsOf, hasAttribute } from '../blocks/attributes.ts'
-import { pairedByTag } from '../blocks/placedAttributes.ts'
+import { ATT_INVISIBLE } from '../blocks/attributes.ts'
+import { definitionsOf } from '../blocks/placedAttributes.ts'
 import { blockNamed } from '../dimension/blockNames.ts'
 import { parseDxfSteps, readDxfSteps } from '../dxf/read/readDxf.ts'
 import { unwritable } from '../dxf/write/unwritable.ts'
@@ -105,7 +105,7 @@ function placedBlock(doc: Document, entities: readonly Entity[], name: string): 
   const own = blockNamed(doc, only.block)
   if (!own || own.xref || clip || cols > 1 || rows > 1) return null
   const { insbase = p } = doc.header
-  const definitions = pairedByTag(attribs, attdefsOf(own).filter(hasAttribute))
+  const definitions = definitionsOf(attribs, own)
   const isAsDrawn = sx === 1 && sy === 1 && !rot && definitions.size === attribs.length
   if (isAsDrawn && isSameName(cleanSymbolName(own.name), name)) {
     const { x, y } = baseOf(own)
@@ -113,10 +113,9 @@ function placedBlock(doc: Document, entities: readonly Entity[], name: string): 
   }
   if (!attribs.length) return null
   // Otherwise it stays what the file shows, and asks for its texts again: those there are proposed.
-  const known = new Map(Array.from(definitions, ([{ attdef }, text]) => [text, attdef]))
   const asked = attribs.map((attribute): AttributeText => {
     const { attrib = { tag: '', flags: 0 }, ...text } = attribute
-    const { prompt, flags } = known.get(attribute) ?? { prompt: '', flags: attrib.flags }
+    const { prompt, flags } = definitions.get(attribute) ?? { prompt: '', flags: attrib.flags }
     // Each is hidden or shown by itself.
     const shown = (flags & ~ATT_INVISIBLE) | (attrib.flags & ATT_INVISIBLE)
     const attdef = { tag: attrib.tag, prompt, default: text.text, flags: shown }
