@@ -171,6 +171,16 @@ test('undo in a window takes back the last point, and not how that was zoomed si
   expect(await zoom()).toBeLessThan(before)
 })
 
+test('STRETCH in a window changes no dimension beyond its frame', async () => {
+  const quillmere = await shared().renew()
+  const hand = new Drafter(() => quillmere)
+  await openPlan(quillmere)
+  await hand.type('ms', 'dli', '0,0', '10,0', '5,5')
+  await hand.press('Escape')
+  await hand.type('stretch', '8,-3', '12,3')
+  expect(await hand.toast()).toBe('No objects cross that window.')
+})
+
 test('a sheet with three windows, each with its scale and frozen layers, is worked in through one', async () => {
   const quillmere = await shared().renew()
   const { page, folder, dialogs } = quillmere

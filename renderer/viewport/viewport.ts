@@ -583,9 +583,9 @@ export class Viewport {
    */
   box(a: Point, b: Point, crossing: boolean, given: PickOptions = {}): number[] {
     const options = { skipLocked: true, ...given }
-    const { rot, ...drawn } = this.window(a, b)
-    const box = this.mspace ? overlap(drawn, this.mspace.frame) : drawn
-    if (!box) return []
+    const seen = this.seenWindow(a, b)
+    if (!seen) return []
+    const { rot, ...box } = seen
     const found = rot
       ? selectInTurnedBox(this.index, box, rot, crossing, options)
       : selectInBox(this.index, box, crossing, options)
@@ -597,6 +597,13 @@ export class Viewport {
     const rot = this.modelRot
     const upright = rotation(rot)
     return { ...boxBetween(apply(upright, a), apply(upright, b)), rot }
+  }
+
+  /** The part of that rectangle where the drawing shows: a layout's window ends at its frame. */
+  seenWindow(a: Point, b: Point): (Box & { rot: number }) | null {
+    const { rot, ...drawn } = this.window(a, b)
+    const box = this.mspace ? overlap(drawn, this.mspace.frame) : drawn
+    return box && { ...box, rot }
   }
 
   /** Right to left on the screen. */

@@ -3,6 +3,7 @@ import { dimRegenNotes } from '../../../src/core/dimension/picture.ts'
 import type { EditSet } from '../../../src/core/edit/editCommands.ts'
 import {
   leftBehind,
+  measuredWithin,
   type StretchWindow,
   stretcher,
 } from '../../../src/core/edit/engines/stretch.ts'
@@ -103,7 +104,11 @@ export class StretchTool extends Tool {
     const { vp } = this
     const ids: number[] = []
     const locked: number[] = []
-    for (const entity of stillThere(vp, vp.box(a, b, true, TO_READ))) {
+    const seen = vp.seenWindow(a, b)
+    const found = new Set(vp.box(a, b, true, TO_READ))
+    const measured = seen ? measuredWithin(vp.doc.entities, seen, found) : []
+    for (const e of measured) if (vp.sees(e)) found.add(e.id)
+    for (const entity of stillThere(vp, [...found])) {
       const among = vp.isSelectable(entity) ? ids : locked
       among.push(entity.id)
     }

@@ -2,7 +2,7 @@ import { describe, expect, test } from 'vitest'
 import { createDimension } from '../../dimension/dimension.ts'
 import { type SplineEnds, splineFromFit } from '../../geometry/curves/splineFromFit.ts'
 import { makeViewport } from '../../layouts/viewports.ts'
-import { newDocument } from '../../model/document.ts'
+import { addEntity, newDocument } from '../../model/document.ts'
 import {
   makeArc,
   makeCircle,
@@ -17,7 +17,7 @@ import type { DimensionDefinition, Entity, Point } from '../../model/types.ts'
 import { applyEditSet } from '../editCommands.ts'
 import { type LengthenOptions, lengthen } from './lengthen.ts'
 import { shownSet } from './shown.ts'
-import { leftBehind, type StretchWindow, stretch } from './stretch.ts'
+import { leftBehind, measuredWithin, type StretchWindow, stretch } from './stretch.ts'
 
 const p = (x: number, y: number): Point => ({ x, y })
 const numbered = <E extends Entity>(e: E): E => ({ ...e, id: 1 })
@@ -155,7 +155,7 @@ describe('a dimension', () => {
     ['goes with the centre of its circle', ring, window(-5, -5, 5, 5), { def: { p: p(55, 0) } }],
     [
       'still measures from its origin',
-      { ...hole, origin: p(0, 0) },
+      hole,
       window(20, -5, 50, 50),
       { dimText: '35', def: { origin: p(0, 0) } },
     ],
@@ -170,6 +170,29 @@ describe('a dimension', () => {
     expect(doc.entities[0]).toBe(before)
     expect(JSON.stringify(doc.blocks.get(before.block))).toBe(picture)
   })
+})
+
+test('dimensions are caught by what they measure where none of their lines is', () => {
+  const angle = {
+    kind: 'angular3',
+    vertex: p(0, 0),
+    p1: p(9, 0),
+    p2: p(0, 9),
+    at: p(2, 2),
+  } as const
+  const hole = { kind: 'ordinate', feature: p(30, 0), end: p(30, 20), xType: true } as const
+  const doc = newDocument()
+  const [sharp, far] = [angle, hole].map((def) => createDimension(doc, def))
+  const none = new Set<number>()
+  expect(measuredWithin(doc.entities, window(8, -1, 10, 1), none)).toEqual([sharp])
+  expect(measuredWithin(doc.entities, window(-1, -1, 1, 1), none)).toEqual([sharp, far])
+
+  const rims = [3, 8].map((r) => addEntity(doc, makeCircle(p(50, 50), r)))
+  const bore = createDimension(doc, { kind: 'diameter', center: p(50, 50), p: p(58, 50) })
+  const carried = rims.map(({ id }) =>
+    measuredWithin(doc.entities, window(49, 49, 51, 51), new Set([id])),
+  )
+  expect(carried).toEqual([[], [bore]])
 })
 
 test('a window of a sheet is only left behind where its boundary is', () => {

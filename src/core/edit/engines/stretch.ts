@@ -69,7 +69,7 @@ export function stretcher(
   const frame = new WindowFrame(window)
   const grabbed: { e: Entity; isWhole: boolean }[] = []
   for (const entity of entities) {
-    const e = entity.type === 'DIMENSION' ? heldByItsEnd(entity) : entity
+    const e = entity.type === 'DIMENSION' ? asInFiles(entity) : entity
     const points = grips(e)
     const held = points.filter(frame.holds).length
     // What an ordinate measures from lies outside its picture.
@@ -93,6 +93,33 @@ export function stretcher(
     return set
   }
 }
+
+/**
+ * The dimensions of which the window holds a point that is measured, or the datum. No line of theirs has to touch it:
+ * extension lines begin beside the points, and an angle may have none there. A radius only goes with its circle, which
+ * has to be among the `caught`: what else lies at the centre doesn't carry it off.
+ */
+export function measuredWithin(
+  entities: readonly Entity[],
+  window: StretchWindow,
+  caught: ReadonlySet<number>,
+): Entity[] {
+  const { holds } = new WindowFrame(window)
+  const circles = entities.flatMap((e) =>
+    (e.type === 'CIRCLE' || e.type === 'ARC') && caught.has(e.id) ? [e] : [],
+  )
+  const isCarried = ({ def }: DimensionEntity): boolean => {
+    if (def?.kind !== 'radius' && def?.kind !== 'diameter') return true
+    const r = dist(def.center, def.p)
+    return circles.some((e) => dist(e.c, def.center) + Math.abs(e.r - r) <= SAME_CIRCLE * r)
+  }
+  return entities.filter(
+    (e) => e.type === 'DIMENSION' && grips(asInFiles(e)).some(holds) && isCarried(e),
+  )
+}
+
+/** Files round what they measure. */
+const SAME_CIRCLE = 1e-3
 
 /**
  * What the window touches and can't take hold of, such as a hatch: it only moves as a whole. A VIEWPORT follows the
@@ -206,9 +233,13 @@ function refit(e: SplineEntity): ((fit: readonly Point[]) => SplineData | null) 
   return isSame(through(fit)) ? through : null
 }
 
-/** The line of a straight dimension is held at its second end, as files have it, and not where it was clicked. */
-function heldByItsEnd(e: DimensionEntity): DimensionEntity {
+/**
+ * The line of a straight dimension is held at its second end, as files have it, and not where it was clicked.
+ * An ordinate without an origin of its own is held at the drawing's, from which it measures.
+ */
+function asInFiles(e: DimensionEntity): DimensionEntity {
   const { def, defPoint } = e
+  if (def?.kind === 'ordinate') return { ...e, def: { origin: { x: 0, y: 0 }, ...def } }
   const isStraight = def?.kind === 'linear' || def?.kind === 'aligned'
   return isStraight && defPoint ? { ...e, def: { ...def, at: defPoint } } : e
 }
