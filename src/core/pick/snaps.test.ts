@@ -82,6 +82,13 @@ describe('the snap under the pointer', () => {
     expect(crossing).toMatchObject({ y: expect.closeTo(5, 9) })
   })
 
+  test('is the centre of an arc that lies aside of it, among whatever lies between', () => {
+    const between = Array.from({ length: 200 }, (_, i) => makeArc(at(i / 9, -30), 90, 50, 70))
+    const index = indexOf(...between, makeArc(at(0, 0), 40, 30, 60), makeLine(at(9, 9), at(10, 9)))
+    expect(findSnap(index, at(0.4, 0.3), 1)).toMatchObject({ x: 0, y: 0, kind: 'cen' })
+    expect(findSnap(index, at(9.3, 9), 0.4)).toMatchObject({ x: 9, y: 9, kind: 'end' })
+  })
+
   test('is found on curves where they cross lines', () => {
     const index = indexOf(makeEllipse(at(0, 0), at(2, 0), 0.5), makeLine(at(0, -5), at(0, 5)))
     const snap = findSnap(index, at(0.1, 1.1), 0.3, only('int'))

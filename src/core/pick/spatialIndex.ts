@@ -12,7 +12,7 @@
 import { bboxOf as kernelBox } from '../geometry/bounds.ts'
 import { finiteOrNull, INF_BOX, normBox, widened } from '../geometry/boxes.ts'
 import { clipOn } from '../geometry/clip/clipPolygon.ts'
-import { unionBox } from '../geometry/matrix.ts'
+import { dist, unionBox } from '../geometry/matrix.ts'
 import { vpFrozen } from '../layouts/frozenLayers.ts'
 import { isPaperViewport } from '../layouts/viewports.ts'
 import { getLayer } from '../model/document.ts'
@@ -70,11 +70,23 @@ export function isAttributeWithinReach(
   return isShown && isWithinReach(content, insert) && !isLocked(content.doc, attribute)
 }
 
-/** Grown by the insertion point of an INSERT or text and by the width of a polyline, where they are found too. */
+/** The centre of a flatter arc lies too far away to lay the arc in all cells up to there. */
+const FARTHEST_CENTRE = 10
+
+/** Where an entity is found beside its lines: its insertion point, or the centre that an arc turns around. */
+function holdOf(e: Entity, { minx, miny, maxx, maxy }: Box): Point | null {
+  if (e.type === 'INSERT' || e.type === 'TEXT' || e.type === 'MTEXT') return e.p
+  if (e.type !== 'ARC' && e.type !== 'ELLIPSE') return null
+  const r = e.type === 'ARC' ? e.r : Math.hypot(e.major.x, e.major.y)
+  return r <= FARTHEST_CENTRE * Math.max(maxx - minx, maxy - miny) ? e.c : null
+}
+
+/** Grown by that point, and by the width of a polyline. */
 function reachOf(e: Entity, box: Box): Box {
   if (e.type === 'LWPOLYLINE' && e.width && e.width > 0) return widened(box, bandReach(e.width))
-  if (e.type !== 'INSERT' && e.type !== 'TEXT' && e.type !== 'MTEXT') return box
-  const { x, y } = e.p
+  const hold = holdOf(e, box)
+  if (!hold) return box
+  const { x, y } = hold
   if (!Number.isFinite(x) || !Number.isFinite(y)) return box
   return {
     minx: Math.min(box.minx, x),
@@ -379,13 +391,12 @@ export class SpatialIndex {
     )
   }
 
-  /** From a point to where the entity may be found, its insertion point included. */
+  /** From a point to where the entity may be found, its insertion point or centre included. */
   reachDistance(entry: number, p: Point): number {
-    const { reaches } = this
-    const at = 4 * entry
-    const dx = Math.max(reaches[at] - p.x, 0, p.x - reaches[at + 2])
-    const dy = Math.max(reaches[at + 1] - p.y, 0, p.y - reaches[at + 3])
-    return Math.sqrt(dx * dx + dy * dy)
+    const e = this.entityAt(entry)
+    // Nothing lies between an arc and its centre: there it mustn't keep out what does.
+    if (e.type !== 'ARC' && e.type !== 'ELLIPSE') return distanceToBox(this.reaches, entry, p)
+    return Math.min(distanceToBox(this.boxes, entry, p), dist(e.c, p))
   }
 
   /** Where the entity stands in the drawing order now. */
@@ -628,6 +639,13 @@ export class SpatialIndex {
     this.leaves.set(name, count)
     return count
   }
+}
+
+function distanceToBox(boxes: Float64Array, entry: number, p: Point): number {
+  const at = 4 * entry
+  const dx = Math.max(boxes[at] - p.x, 0, p.x - boxes[at + 2])
+  const dy = Math.max(boxes[at + 1] - p.y, 0, p.y - boxes[at + 3])
+  return Math.sqrt(dx * dx + dy * dy)
 }
 
 function writeBox(boxes: Float64Array, entry: number, box: Readonly<Box>): void {
