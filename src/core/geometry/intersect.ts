@@ -374,10 +374,10 @@ export function distanceToEntity(e: Entity, p: Point, doc: Document | null = nul
     }
     default: {
       const outlines = tessellate(e, doc)
-      const filled = e.type === 'SOLID' || (e.type === 'HATCH' && e.solid)
+      const isFilled = e.type === 'SOLID' || (e.type === 'HATCH' && e.solid)
+      if (isFilled && isInFill(e, outlines, (outline) => pointInPoly(p, outline))) return 0
       let least = Infinity
       for (const outline of outlines) {
-        if (filled && outline.length > 2 && pointInPoly(p, outline)) return 0
         if (outline.length === 1) least = Math.min(least, dist(outline[0], p))
         for (let i = 1; i < outline.length; i++) {
           least = Math.min(least, distToSegment(p, outline[i - 1], outline[i]))
@@ -386,6 +386,16 @@ export function distanceToEntity(e: Entity, p: Point, doc: Document | null = nul
       return least
     }
   }
+}
+
+/** Whether a place is filled, by the rings around it: every other one of a hatch bounds a hole. */
+export function isInFill<Ring>(
+  e: Entity,
+  rings: readonly Ring[],
+  isAround: (ring: Ring) => boolean,
+): boolean {
+  const around = rings.filter(isAround).length
+  return e.type === 'HATCH' && e.islands !== 2 ? around % 2 === 1 : around > 0
 }
 
 /** The point of an entity's outline nearest to `p`; the first of equally near ones. */

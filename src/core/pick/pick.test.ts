@@ -73,6 +73,18 @@ describe('a pick', () => {
     ])
   })
 
+  test.each([4, 800])('finds what stands in a hole of a fill, which has %i corners', (count) => {
+    const ringOf = (r: number) =>
+      Array.from({ length: count }, (_, i) => ({
+        ...polar(at(0, 0), r, (i * 2 * Math.PI) / count),
+        bulge: 0,
+      }))
+    const loops = [100, 50].map((r) => ({ pts: ringOf(r), closed: true }))
+    const index = indexOf(makeCircle(at(0, 0), 5), makeHatch(loops, { solid: true }))
+    const found = [at(5.5, 0), at(20, 0), at(70, 0)].map((p) => pickEntity(index, p, 1)?.type)
+    expect(found).toEqual(['CIRCLE', undefined, 'HATCH'])
+  })
+
   test('reaches exactly as far as its tolerance', () => {
     const index = indexOf(makeLine(at(0, 0), at(10, 0)))
     expect(pickEntity(index, at(5, 2), 2)).not.toBeNull()

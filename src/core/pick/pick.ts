@@ -5,7 +5,7 @@
 import { around, boxesTouch, boxInside, INF_BOX, normBox, widened } from '../geometry/boxes.ts'
 import { CLOSELY } from '../geometry/chords.ts'
 import { isComposite } from '../geometry/drawnContent.ts'
-import { distanceToEntity, distToSegment, pointInPoly } from '../geometry/intersect.ts'
+import { distanceToEntity, distToSegment, isInFill, pointInPoly } from '../geometry/intersect.ts'
 import { boxOfPoints, cornersOf, dist, matScale } from '../geometry/matrix.ts'
 import { onArc, segmentPrim } from '../geometry/primitives.ts'
 import { clipInfinite, tessellate } from '../geometry/tessellate.ts'
@@ -221,7 +221,7 @@ function outlineDistance(index: SpatialIndex, e: Entity, p: Point, near: Box): n
   const lines = longLinesOf(e)
   const isKept = isComposite(e) || e.type === 'SPLINE'
   if (!lines && !isKept) return distanceToEntity(e, p, index.doc)
-  if (lines && isFilled(e) && lines.some((line) => surrounds(line, p))) return 0
+  if (lines && isFilled(e) && isInFill(e, lines, (line) => surrounds(line, p))) return 0
   return distanceToOutline(index, e, p, near)
 }
 
