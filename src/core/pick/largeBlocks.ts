@@ -24,7 +24,7 @@ import type { ShownContent } from '../model/shownContent.ts'
 import type { Block, Box, Document, Entity, InsertEntity, Matrix, Point } from '../model/types.ts'
 import { Outline } from './outlines.ts'
 import { textFramesOf } from './shownTexts.ts'
-import type { SpatialIndex } from './spatialIndex.ts'
+import { reachOf, type SpatialIndex } from './spatialIndex.ts'
 
 /** Smaller ones are taken apart whole, which is quicker from the second time on. */
 const LARGE = 20_000
@@ -50,6 +50,16 @@ export function showNear(index: SpatialIndex, e: InsertEntity, near: Box, show: 
     return showPlaced(entity, matrix, boxes.doc, show)
   })
   search.enter(seen, IDENTITY, near)
+}
+
+/** Looks at what an INSERT holds near `near`, each placed by its matrix, until `look` answers true: that is enough. */
+export function lookNear(
+  { shown }: SpatialIndex,
+  e: InsertEntity,
+  near: Box,
+  look: (entity: Entity, matrix: Matrix) => boolean,
+): void {
+  new Search(boxesOf(shown), near, look).enter(shown.seen(e), IDENTITY, near)
 }
 
 /**
@@ -132,7 +142,10 @@ class BlockBoxes {
   }
 
   private boxOf(e: Entity): Box | null {
-    if (e.type !== 'INSERT') return unionBox(boxOrNull(e, this.doc), textBox(e, this.doc))
+    if (e.type !== 'INSERT') {
+      const box = unionBox(boxOrNull(e, this.doc), textBox(e, this.doc))
+      return box && reachOf(e, box)
+    }
     const block = this.doc.blocks.get(e.block)
     if (!block) return null
     const content = this.of(block)

@@ -8,6 +8,7 @@ import {
   makeInsert,
   makeLine,
   makePolyline,
+  makeSpline,
   makeXline,
 } from '../model/entities.ts'
 import type { Entity, Point } from '../model/types.ts'
@@ -105,6 +106,14 @@ test.each<[string, Entity]>([
   expect(snap).toMatchObject({ x: expect.closeTo(600, 6), y: expect.closeTo(400, 6) })
 })
 
+test('the nearest point of a spline lies on it, so that TRIM finds a line that ends there', () => {
+  const ctrl = [at(0, 0), at(0, 40), at(40, 40), at(40, 0)]
+  const spline = makeSpline({ ctrl, knots: [0, 0, 0, 0, 1, 1, 1, 1] })
+  const { x, y } = findSnap(indexOf(spline), at(9, 25), 1, only('near'))!
+  const t = (1 - Math.sqrt(1 - y / 30)) / 2
+  expect(x).toBeCloseTo(40 * (3 * t ** 2 - 2 * t ** 3), 9)
+})
+
 test('a line crosses a circle in a block on the circle itself', () => {
   const doc = newDocument()
   addBlock(doc, 'RING').entities.push(makeCircle(at(0, 0), 1000))
@@ -132,10 +141,27 @@ describe('INSERTs', () => {
     return doc
   }
 
-  test('offer the points of their block, up to a size', () => {
-    const snap = (count: number) => findSnap(new SpatialIndex(withPieces(count)), at(3, 20), 0.1)
-    expect(snap(500)).toMatchObject({ x: 3, y: 20, kind: 'end' })
-    expect(snap(501)).toBeNull()
+  test('offer the points of their block, however large, and of those in it', () => {
+    const doc = withPieces(501)
+    addBlock(doc, 'HOUSE', at(0, 0), [makeInsert('B', at(0, 30), { rot: 90 })])
+    addEntity(doc, makeInsert('HOUSE', at(0, 0)))
+    const index = new SpatialIndex(doc)
+    expect(findSnap(index, at(3, 20), 0.1)).toMatchObject({ x: 3, y: 20, kind: 'end', id: 1 })
+    const inner = { x: expect.closeTo(-20), y: expect.closeTo(33), kind: 'end', id: 2 }
+    expect(findSnap(index, at(-20, 33), 0.1)).toMatchObject(inner)
+  })
+
+  test('with blocks or long lines in them offer centres aside of their arcs, and corners', () => {
+    const doc = newDocument()
+    addBlock(doc, 'TREE', at(0, 0), [makeCircle(at(0, 0), 1)])
+    const contour = makePolyline(Array.from({ length: 1e5 }, (_, i) => at(i, 300 + (i % 2))))
+    const bend = makeArc(at(50, 50), 40, 30, 60)
+    addBlock(doc, 'SITE', at(0, 0), [makeInsert('TREE', at(0, 0)), bend, contour])
+    addEntity(doc, makeInsert('SITE', at(0, 0)))
+    const index = new SpatialIndex(doc)
+    const snap = (p: Point) => findSnap(index, p, 0.5, { budgetMs: 1e6 })
+    expect(snap(at(50.1, 50))).toMatchObject({ x: 50, y: 50, kind: 'cen' })
+    expect(snap(at(7e4, 300.1))).toMatchObject({ x: 7e4, y: 300, kind: 'end' })
   })
 
   test('offer only the points that their clip shows', () => {

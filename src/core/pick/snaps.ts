@@ -19,11 +19,15 @@ import {
   nearestPoint,
   runAlong,
 } from '../geometry/intersect.ts'
-import { dist } from '../geometry/matrix.ts'
+import { apply, boxOfPoints, cornersOf, dist, invert } from '../geometry/matrix.ts'
 import { plSegs, segPoint } from '../geometry/polylineParams.ts'
 import { type Primitive, primsIntersections } from '../geometry/primitives.ts'
 import { type SnapPoint, snapPoints } from '../geometry/snapPoints.ts'
-import type { Box, Document, Entity, InsertEntity, Point } from '../model/types.ts'
+import { transformEntity } from '../geometry/transform.ts'
+import { along, minus, unit } from '../geometry/vectors.ts'
+import { makeLine, makePolyline } from '../model/entities.ts'
+import type { Box, Document, Entity, InsertEntity, Matrix, Point } from '../model/types.ts'
+import { lookNear } from './largeBlocks.ts'
 import {
   asVertex,
   isLong,
@@ -116,7 +120,12 @@ export function findSnap(
   for (const { e } of candidates.inQueryOrder) {
     if (isLong(e)) offerPoints(e, best)
     else {
-      for (const point of entitySnapPoints(index, e)) {
+      // The other half is for outlines.
+      const isSpent = () => now() - started > budgetMs / 2
+      const points = isDeep(index, e)
+        ? [...ownSnapPoints(index, e), ...pointsNear(index, e, around(p, tol), isSpent)]
+        : entitySnapPoints(index, e)
+      for (const point of points) {
         best.offer(point, point.kind, e.id)
         if (point.r && hole.offer(point, point.kind, e.id)) rim = point.r
       }
@@ -162,11 +171,21 @@ function offerFromOutlines(
       if (best.takes('tan')) for (const q of tangentPoints(e, from)) best.offer(q, 'tan', e.id)
     }
   }
-  if (!best.takes('near')) return
-  for (const { e, nearest } of near) {
-    tick()
-    best.offer(nearest, 'near', e.id)
-  }
+  const [first] = near
+  if (!first || !best.takes('near')) return
+  tick()
+  best.offer(onCurve(index, first, best), 'near', first.e.id)
+}
+
+/**
+ * A spline and what a block shows are followed in chords. A line that ends on a chord may not reach the curve, and
+ * TRIM finds no crossing there.
+ */
+function onCurve(index: SpatialIndex, { e, nearest }: NearEntity, { p, tol }: BestSnap): Point {
+  const u = e.type === 'SPLINE' || isComposite(e) ? unit(minus(nearest, p)) : null
+  if (!u) return nearest
+  const across = makeLine(along(nearest, u, -tol), along(nearest, u, tol))
+  return exactCrossing(index, [across, e], nearest, tol)
 }
 
 class BestSnap {
@@ -421,6 +440,48 @@ function offerPoints(e: PointedEntity, best: BestSnap): void {
 function entitySnapPoints(index: SpatialIndex, e: Entity): readonly SnapPoint[] {
   if (e.type !== 'INSERT') return ownSnapPoints(index, e)
   return keptPoints.get(index, e, () => [...ownSnapPoints(index, e), ...blockSnapPoints(index, e)])
+}
+
+/** Whether a block is large, or holds others: then only what it has near the pointer offers points. */
+function isDeep(index: SpatialIndex, e: Entity): e is InsertEntity {
+  if (e.type !== 'INSERT') return false
+  const content = index.shown.doc.blocks.get(index.shown.seen(e).block)?.entities ?? []
+  const isLarge = content.length * cellCount(e) > INSERT_SNAP_LIMIT
+  return isLarge || content.some(({ type }) => type === 'INSERT')
+}
+
+function pointsNear(
+  index: SpatialIndex,
+  e: InsertEntity,
+  near: Box,
+  isSpent: () => boolean,
+): SnapPoint[] {
+  const found: SnapPoint[] = []
+  lookNear(index, e, near, (entity, matrix) => {
+    try {
+      for (const part of partsNear(entity, matrix, near)) {
+        const points = snapPoints(transformEntity(part, matrix))
+        found.push(...points.filter(({ kind }) => kind !== 'ins'))
+        if (isSpent()) break
+      }
+    } catch {
+      // A part that would lean has no such points.
+    }
+    return isSpent()
+  })
+  if (!clipOn(e)) return found
+  const clips = [...insertCellClips(e, index.doc.blocks.get(e.block)?.base)]
+  return found.filter(({ x, y }) => clips.some(({ clip }) => keepsPoint(clip, x, y)))
+}
+
+/** What of an entity in a block can have points near: of a long line, such as a contour of a map, the segments there. */
+function partsNear(e: Entity, matrix: Matrix, near: Box): Entity[] {
+  if (e.type === 'INSERT' || e.type === 'HATCH') return []
+  if (e.type !== 'LWPOLYLINE' || !isLong(e)) return [e]
+  const back = invert(matrix)
+  const own = boxOfPoints(cornersOf(near).map((corner) => apply(back, corner)))!
+  const line = lineOf(e)
+  return segmentsNear(line, own).map((i) => makePolyline(segmentEnds(line, i).map(asVertex)))
 }
 
 function ownSnapPoints(index: SpatialIndex, e: Entity): readonly SnapPoint[] {

@@ -82,7 +82,7 @@ function holdOf(e: Entity, { minx, miny, maxx, maxy }: Box): Point | null {
 }
 
 /** Grown by that point, and by the width of a polyline. */
-function reachOf(e: Entity, box: Box): Box {
+export function reachOf(e: Entity, box: Box): Box {
   if (e.type === 'LWPOLYLINE' && e.width && e.width > 0) return widened(box, bandReach(e.width))
   const hold = holdOf(e, box)
   if (!hold) return box
