@@ -108,7 +108,7 @@ export class ArrayRectTool extends ArrayTool {
   protected override begin(): void {
     super.begin()
     const entities = this.chosenInDrawOrder()
-    const box = boxAround(entities, this.vp.doc)
+    const box = boxAround(entities, this.vp.index.shown.doc)
     const spacing = (size: number) => Number(fmt(1.5 * (size || 1)))
     const fields: ParamField[] = [
       ['rows', 'Rows', this.rows, 'num'],
@@ -166,7 +166,7 @@ export class ArrayPolarTool extends ArrayTool {
       rotate: values.rotate === true,
     }
     Object.assign(this, options)
-    return arrayPolar(entities, { center, ...options, doc: this.vp.doc })
+    return arrayPolar(entities, { center, ...options, doc: this.vp.index.shown.doc })
   }
 }
 
@@ -209,7 +209,7 @@ export class ArrayPathTool extends ArrayTool {
   }
 
   private array(entities: readonly Entity[], path: Entity, values: ParamValues): EditSet {
-    const { doc } = this.vp
+    const { doc } = this.vp.index.shown
     const count = values.count === null ? null : Math.round(Number(values.count))
     const spacing = values.spacing === null ? null : Number(values.spacing)
     checkCount(pathItemCount(path, { count, spacing }, doc), entities)

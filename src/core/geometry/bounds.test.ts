@@ -96,6 +96,18 @@ test('damaged objects count neither in the extents nor in the box of their block
   expect(docExtents(doc)).toEqual({ minx: 5, miny: 5, maxx: 6, maxy: 7 })
 })
 
+test('what never shows of a dynamic block takes no part in its box', () => {
+  const doc = newDocument()
+  const other = { ...makeLine(point(0, 900), point(500, 900)), invisible: true }
+  addBlock(doc, 'DOOR', point(0, 0), [makeLine(point(0, 0), point(1, 2)), other])
+  expect(bboxOf(makeInsert('DOOR', point(5, 5)), doc)).toEqual({
+    minx: 5,
+    miny: 5,
+    maxx: 6,
+    maxy: 7,
+  })
+})
+
 test('the extents hold all of a block that is nested very many times, however it is turned', () => {
   const doc = newDocument()
   addBlock(doc, 'L0', point(0, 0), [makeLine(point(0, 0), point(1, 0))])

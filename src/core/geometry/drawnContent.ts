@@ -64,8 +64,9 @@ export function visitCells(
   walker.leave()
 }
 
+/** Without what never shows, such as the other looks of a dynamic block. */
 export function visitBlock(block: Block, matrix: Matrix, visitor: ContentVisitor): void {
-  for (const entity of block.entities) visitContent(entity, matrix, visitor)
+  for (const entity of block.entities) if (!entity.invisible) visitContent(entity, matrix, visitor)
 }
 
 function visitDimension(e: DimensionEntity, matrix: Matrix, visitor: ContentVisitor): void {

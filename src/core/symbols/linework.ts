@@ -24,6 +24,7 @@ export function symbolPolylines({ entities, blocks, source }: LibrarySymbol, tol
     },
   }
   for (const entity of entities) {
+    if (entity.invisible) continue
     try {
       visitContent(entity, IDENTITY, visitor)
     } catch {

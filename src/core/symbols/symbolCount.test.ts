@@ -50,6 +50,20 @@ test('what counts, and under which name', () => {
   expect(countSymbols(doc, { entities: [] })).toEqual({ rows: [], total: 0 })
 })
 
+test('the items of an array of another program count as if they stood alone', () => {
+  // The array holds a nameless block for each item, which holds the chair.
+  const row = Array.from({ length: 12 }, () => insert('*U1'))
+  const blocks = { CHAIR: [insert('LEG')], LEG: [], '*U1': [insert('CHAIR')], '*U2': row }
+  const doc = drawing(blocks, [insert('CHAIR'), insert('*U2'), insert('*U2')])
+  expect([counts(doc, false), counts(doc)]).toEqual([['CHAIR 25'], ['CHAIR 25', 'LEG 25']])
+})
+
+test('of a dynamic block only the look that shows counts', () => {
+  const looks = [insert('OAK'), { ...insert('ELM'), invisible: true }]
+  const doc = drawing({ OAK: [], ELM: [], TREE: looks }, [insert('TREE'), insert('TREE')])
+  expect(counts(doc)).toEqual(['OAK 2', 'TREE 2'])
+})
+
 test('tells how many of the symbols nobody sees', () => {
   const inner = [insert('V'), makeLine(o, { x: 1, y: 0 }, { layer: 'WALLS' })]
   const doc = drawing({ V: [], DOOR: inner }, [

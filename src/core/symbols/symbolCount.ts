@@ -34,10 +34,11 @@ export interface CountOptions {
   space?: string
 }
 
-/** One INSERT that counts, and what it adds to. */
+/** One INSERT that counts, and what it adds to: nothing itself, when it only holds others together. */
 interface Placed {
-  tally: Tally
+  tally: Tally | null
   cells: number
+  /** What is counted inside it. */
   inner: Block | null
 }
 
@@ -55,10 +56,8 @@ const MOST_WAYS = 200_000
 export function countSymbols(doc: Document, options: CountOptions = {}): SymbolCount {
   const { nested = false, space } = options
   const entities = options.entities ?? spaceEntities(doc, space)
-  const count = new Count(rootOf(doc))
-  const top = count.placed(entities)
-  if (nested) count.addNested(top)
-  else for (const { tally, cells } of top) tally.count += cells
+  const count = new Count(rootOf(doc), nested)
+  count.add(count.placed(entities))
 
   const byName = new Intl.Collator(undefined, { numeric: true })
   const rows = [...count.tallies.values()]
@@ -95,9 +94,11 @@ class Count {
   cut = false
   private readonly blocks: NameFinder<Block>
   private readonly contents = new Map<Block, Placed[]>()
+  private readonly nested: boolean
 
-  constructor(doc: Document) {
+  constructor(doc: Document, nested: boolean) {
     this.blocks = new NameFinder(doc.blocks)
+    this.nested = nested
   }
 
   /** The symbols among the entities; their rows are there from now on, still without a count. */
@@ -105,9 +106,12 @@ class Count {
     return entities.flatMap((entity) => {
       const symbol = entity.type === 'INSERT' ? this.symbolOf(entity) : null
       if (!symbol || entity.type !== 'INSERT') return []
-      const tally = this.tally(symbol.name, symbol.picture)
-      tally.layers.add(entity.layer || '0')
-      return [{ tally, cells: cells(entity.cols) * cells(entity.rows), inner: symbol.inner }]
+      const { name, picture, inner } = symbol
+      const tally = name ? this.tally(name, picture) : null
+      tally?.layers.add(entity.layer || '0')
+      const isSeenThrough = this.nested || !tally
+      const times = cells(entity.cols) * cells(entity.rows)
+      return [{ tally, cells: times, inner: isSeenThrough ? inner : null }]
     })
   }
 
@@ -116,8 +120,8 @@ class Count {
     const [name, inner] = this.blocks.find(written) ?? [written, null]
     if (inner?.xref || inner?.xrefDep !== undefined) return null
     if (!name.startsWith('*')) return { name, picture: name, inner }
-    // Anonymous: it only counts as an instance of a dynamic block.
-    if (!inner?.effectiveName) return null
+    // Anonymous: it only counts as an instance of a dynamic block, but the items of an array stand in one, too.
+    if (!inner?.effectiveName) return /^\*U/i.test(name) ? { name: '', picture: '', inner } : null
     const dynamic = this.blocks.key(inner.effectiveName)
     return { name: dynamic ?? inner.effectiveName, picture: dynamic ?? name, inner }
   }
@@ -135,8 +139,8 @@ class Count {
     return known
   }
 
-  /** Counts these and everything inside them. */
-  addNested(top: readonly Placed[]): void {
+  /** Counts these and what is counted inside them. */
+  add(top: readonly Placed[]): void {
     this.readContents(top)
     const order = this.withoutCycles()
     const times = new Map(order.map((block) => [block, 0]))
@@ -145,7 +149,7 @@ class Count {
     for (const block of order.reverse()) {
       const outer = times.get(block) as number
       for (const { tally, cells, inner } of this.contents.get(block) as Placed[]) {
-        tally.count += cells * outer
+        if (tally) tally.count += cells * outer
         if (inner) times.set(inner, (times.get(inner) as number) + cells * outer)
       }
     }
@@ -157,7 +161,8 @@ class Count {
     for (let next = waiting.pop(); next; next = waiting.pop()) {
       const { inner } = next
       if (!inner || this.contents.has(inner)) continue
-      const placed = this.placed(inner.entities)
+      // The other looks of a dynamic block are in its definition, too.
+      const placed = this.placed(inner.entities.filter(({ invisible }) => !invisible))
       this.contents.set(inner, placed)
       for (let i = placed.length - 1; i >= 0; i--) waiting.push(placed[i])
     }
@@ -204,7 +209,7 @@ class Count {
       }
       const { tally, cells, inner } = level.placed[level.next++]
       const count = cells * level.outer
-      tally.count += count
+      if (tally) tally.count += count
       if (!inner) continue
       const known = times.get(inner)
       const name = nameKey(inner.name)
