@@ -141,6 +141,17 @@ test('a hatch is the same before and after its drawing is saved', () => {
   expect(summary(compareDocs(denser, saved))).toEqual(['+0', '-0', '~1', 'p0', '=0'])
 })
 
+test('a text is the same when only the name of its style is another', () => {
+  const [a, b, wide] = ['STYLE30', 'STYLE31', 'STYLE31'].map((style) =>
+    drawing(makeText(at(0, 0), 5, 'Room', { style })),
+  )
+  addTextStyle(a, { name: 'STYLE30', font: 'Courier' })
+  addTextStyle(b, { name: 'STYLE31', font: 'Courier' })
+  addTextStyle(wide, { name: 'STYLE31', font: 'Courier', widthFactor: 2 })
+  expect(summary(compareDocs(a, b))).toEqual(['+0', '-0', '~0', 'p0', '=1'])
+  expect(summary(compareDocs(a, wide))).toEqual(['+0', '-0', '~1', 'p0', '=0'])
+})
+
 test('a text whose style is missing is the same after its drawing is saved', () => {
   const drawn = drawing(makeText(at(0, 0), 5, 'Room', { style: 'GONE' }))
   const saved = parseDxf(writeDxf(drawn))
@@ -271,6 +282,12 @@ test.each<[string, Document, Document, Document]>([
     photo(at(0.2, 1e-9), at(-1e-9, 0.2)),
     photo(at(0.2, 0.05), at(-0.05, 0.2)),
   ],
+  [
+    'transparency left by block after exploding one',
+    drawing(makeCircle(at(0, 0), 5)),
+    drawing({ ...makeCircle(at(0, 0), 5), alpha: -2 }),
+    drawing({ ...makeCircle(at(0, 0), 5), alpha: 127 }),
+  ],
   ['where a text starts in its cell', picture, table('Door'), table('Door', 150)],
 ])('%s is no change, another content is', (_, a, b, changed) => {
   const differs = (later: Document) => {
@@ -362,6 +379,38 @@ test('a large block that moved by itself is one change, and what stayed is uncha
   expect([added, removed]).toEqual([[], []])
   expect(changed.every(({ why }) => why === 'moved with group')).toBe(true)
   expect(clusters).toMatchObject([{ moved: '*Model_Space', changed: 147 }])
+})
+
+test('the equal lines of a block that moved have all moved as it did', () => {
+  const doc = (x: number) => {
+    const made = plan()
+    const blades = [0, 300, 600].map((left) => makeLine(at(left, 0), at(left, 400)))
+    addBlock(made, 'GRILLE', at(0, 0), [makeCircle(at(300, 200), 500), ...blades])
+    addEntity(made, makeInsert('GRILLE', at(4_505_000 + x, 5_390_000)))
+    return made
+  }
+  const [a, b] = [doc(0), doc(250)]
+  const rows = compareChangeRows(a, b, compareDocs(a, b, { tol: 1 }))
+  expect(rows.map((row) => row[6])).toEqual(Array(4).fill('moved 250, 0'))
+})
+
+test('blocks that got another layer or number where they are have not moved', () => {
+  const doc = (layer: string, ...numbers: string[]) => {
+    const made = drawing(makeLine(at(5e6, 5e6), at(5e6, 5e6 + 1)))
+    for (const [i, number] of numbers.entries()) {
+      const seat = [makeCircle(at(0, 0), 200), makeLine(at(-200, 0), at(200, 0))]
+      addBlock(made, number, at(0, 0), [...seat, makeText(at(0, 300), 100, number)])
+      const place = at(600 * (i % 20), 600 * Math.floor(i / 20))
+      addEntity(made, makeInsert(number, place, { layer }))
+    }
+    return made
+  }
+  const seats = Array(400).fill('A')
+  const result = compareDocs(doc('0', ...seats), doc('NEW', ...seats), { tol: 1 })
+  expect(summary(result)).toEqual(['+0', '-0', '~0', 'p1200', '=1'])
+  const [a, b] = [doc('0', '1', '2'), doc('0', '2', '1')]
+  const rows = compareChangeRows(a, b, compareDocs(a, b, { tol: 1 }))
+  expect(rows.map((row) => row[6])).toEqual(['text "1" → "2"', 'text "2" → "1"'])
 })
 
 test('of several equal large blocks, the one that is gone takes none of the others along', () => {

@@ -20,6 +20,7 @@ import {
   within,
 } from './features.ts'
 import { CompareGrid } from './grid.ts'
+import { movedWholesSteps } from './movedWholes.ts'
 import { mayMeet, otherForms, sameOutline } from './otherForms.ts'
 import { phase } from './pace.ts'
 import { partnersSteps } from './partners.ts'
@@ -93,10 +94,12 @@ export function* compareSteps(
   // What only one drawing has, and hides, nobody sees.
   const unseen = [...fa, ...fb].filter(({ hid, isTaken }) => hid && !isTaken)
   for (const { e } of unseen) shown.partial.add(topOf.get(e) ?? e)
+  const moveRadius = Math.max(options.moveRadius ?? MOVE_SHARE * anchorExtent(fa, fb), tol)
+  const movingWholes = movedWholesSteps([piecesA, fa], [piecesB, fb], tol, moveRadius)
+  const wholes = yield* phase(movingWholes, 0.84, 0.85)
   const [leftA, leftB] = [fa, fb].map((all) => all.filter(({ hid, isTaken }) => !hid && !isTaken))
   yield
-  const moveRadius = Math.max(options.moveRadius ?? MOVE_SHARE * anchorExtent(fa, fb), tol)
-  const partners = yield* phase(partnersSteps(leftA, leftB, tol, moveRadius), 0.84, 0.95)
+  const partners = yield* phase(partnersSteps(leftA, leftB, tol, moveRadius), 0.85, 0.95)
 
   const groupA = new Map<Entity, number>()
   for (const { e, group } of piecesA) if (group >= 0) groupA.set(e, group)
@@ -128,7 +131,7 @@ export function* compareSteps(
     groupA.set(elsewhere, piecesA[i].group)
   }
 
-  const changed = [...partners, ...hidden, ...movedPairs]
+  const changed = [...wholes, ...partners, ...hidden, ...movedPairs]
   const without = (features: readonly Feature[]) =>
     features.filter(({ isTaken }) => !isTaken).map(({ e }) => e)
   const gap = options.clusterGap ?? defaultClusterGap(b.units || a.units)

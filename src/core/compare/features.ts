@@ -144,7 +144,8 @@ const NO_LENGTHS: number[] = []
 const ORIGIN: Point = { x: 0, y: 0 }
 
 export function feature(e: Entity, doc: Document, hid = false, texts = new KnownTexts()): Feature {
-  const compared = asDrawn(e, doc)
+  // Left "by block" after exploding one, it is drawn opaque.
+  const compared = asDrawn(e.alpha === -2 ? { ...e, alpha: undefined } : e, doc)
   const { pts, sc, identity, sized } = new Reading(compared, texts.comparedFields(compared))
   if (e.type === 'DIMENSION') {
     const box = boxOrNull(e, doc)
@@ -177,7 +178,7 @@ function asDrawn(e: Entity, doc: Document): Entity {
   switch (e.type) {
     case 'TEXT':
     case 'MTEXT':
-      return isStandardStyle(doc, e.style) ? { ...e, style: 'STANDARD' } : e
+      return { ...e, style: styleAsDrawn(doc, e.style) }
     case 'SPLINE':
       return controlled(e)
     case 'HATCH':
@@ -190,11 +191,15 @@ function asDrawn(e: Entity, doc: Document): Entity {
   }
 }
 
-/** By its look: what a drawing lacks looks like its standard style, and is defined so in the file saved from it. */
-function isStandardStyle(doc: Document, name: string): boolean {
+/**
+ * By its look, as some programs name their styles anew in each file. What a drawing lacks looks like its standard
+ * style, and is defined so in the file saved from it.
+ */
+function styleAsDrawn(doc: Document, name: string): string {
   const own = textStyleOf(doc, name)
   const standard = textStyleOf(doc, 'STANDARD')
-  return own === standard || lookOf(own) === lookOf(standard)
+  const isStandard = own === standard || lookOf(own) === lookOf(standard)
+  return isStandard ? 'STANDARD' : lookOf(own)
 }
 
 const looks = new WeakMap<TextStyle, string>()
