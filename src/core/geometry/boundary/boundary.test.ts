@@ -127,6 +127,31 @@ describe.each([
   })
 })
 
+test('what XCLIP hides bounds nothing', () => {
+  const doc = newDocument()
+  const shown = makeRect({ x: 1, y: 1 }, { x: 2, y: 2 })
+  addBlock(doc, 'Houses', { x: 0, y: 0 }, [shown, makeCircle({ x: 7, y: 7 }, 1)])
+  const pts = makeRect({ x: 0, y: 0 }, { x: 4, y: 4 }).vertices
+  const clip = { pts, inverted: false, showFrame: false }
+  addEntity(doc, { ...makeInsert('Houses', { x: 0, y: 0 }), clip })
+  addEntity(doc, makeRect({ x: 0, y: 0 }, { x: 9, y: 9 }))
+  const areas = findBoundary(doc, { x: 5, y: 5 })?.map(({ pts }) => signedLoopArea(pts))
+  expect(areas).toEqual([expect.closeTo(81), expect.closeTo(-1)])
+})
+
+test('a room that XCLIP cuts keeps its outline', () => {
+  const doc = newDocument()
+  const corners = makeRect({ x: 0, y: 0 }, { x: 9, y: 5 }).vertices
+  const walls = corners.map((corner, i) => makeLine(corner, corners[(i + 1) % 4]))
+  addBlock(doc, 'Room', { x: 0, y: 0 }, walls)
+  const pts = makeRect({ x: -1, y: -1 }, { x: 6, y: 6 }).vertices
+  const clip = { pts, inverted: false, showFrame: true }
+  addEntity(doc, { ...makeInsert('Room', { x: 0, y: 0 }), clip })
+  addEntity(doc, makeRect({ x: -20, y: -20 }, { x: 20, y: 20 }))
+  const areas = findBoundary(doc, { x: 3, y: 3 })?.map(({ pts }) => signedLoopArea(pts))
+  expect(areas).toEqual([expect.closeTo(45)])
+})
+
 test('a block of endless arrays does not hang the search', () => {
   const doc = newDocument()
   const endless = { cols: 32767, rows: 32767, colSp: 1, rowSp: 1 }

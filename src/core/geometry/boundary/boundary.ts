@@ -42,7 +42,7 @@ export function findBoundary(
   p: Point,
   { view = null, gapTol = 0, entities = doc.entities, effort = new Effort() }: BoundaryOptions = {},
 ): PolylineLoop[] | null {
-  const outlines = collect(doc, entities, view, effort)
+  const outlines = collect(doc, entities, p, view, effort)
   const tolerances = tolerancesFor(boxOfOutlines(outlines), gapTol)
   return tolerances && regionAround(outlines, p, tolerances, effort)
 }
@@ -60,7 +60,7 @@ export function findBoundaryNearby(
   const bounds = index.extentAround(view)
   const tolerances = bounds && tolerancesFor(bounds, gapTol)
   if (!tolerances) return null
-  const nearby = new OutlinesNearby(index, view, effort)
+  const nearby = new OutlinesNearby(index, p, view, effort)
   const regionIn = (outlines: readonly Outline[]) => regionAround(outlines, p, tolerances, effort)
   let found: PolylineLoop[] | null = null
   for (let reach = 4 * index.cellSize; !found; reach *= 2) {

@@ -17,7 +17,9 @@ import type {
 import { BlockWalker, InsertCells } from '../blockWalker.ts'
 import { boxOrNull } from '../bounds.ts'
 import { boxesTouch } from '../boxes.ts'
-import { compose, growBox, IDENTITY, onSweep } from '../matrix.ts'
+import { clipPolyline } from '../clip/clipOutlines.ts'
+import { clipOn, keepsPoint, type WorldClip, worldClip } from '../clip/clipPolygon.ts'
+import { apply, compose, growBox, IDENTITY, onSweep } from '../matrix.ts'
 import { type Primitive, toPrims } from '../primitives.ts'
 import { transformEntity } from '../transform.ts'
 import { polar } from '../vectors.ts'
@@ -44,15 +46,18 @@ export interface Chord {
 /** Keeps to one budget, however often outlines are collected with it. */
 export const outlineWalker = () => new BlockWalker({ depth: MAX_DEPTH })
 
-/** The outlines of the visible entities that touch the view. */
+/** The outlines of the visible entities that touch the view, as they can bound a region around `p`. */
 export function collect(
   doc: Document,
   entities: readonly Entity[],
+  p: Point,
   view: Box | null,
   effort: Effort,
   walker = outlineWalker(),
 ): Outline[] {
   const outlines = new DistinctOutlines()
+  /** Of the blocks around what is visited. One that shows `p` may cut a room there: its hidden walls close it. */
+  const clips: WorldClip[] = []
 
   const add = (prim: Primitive, chord?: Chord): void => {
     const length =
@@ -83,7 +88,9 @@ export function collect(
         // The chords of a spline through points are no equal steps along it.
         const isStepped = placed.type === 'SPLINE' && placed.ctrl.length >= 2
         const curve = placed.type === 'ELLIPSE' || isStepped ? placed : null
-        toPrims(placed, doc).forEach((prim, step, { length: steps }) => {
+        const prims = toPrims(placed, doc)
+        if (clips.length && !prims.some((prim) => isShown(prim, clips))) return
+        prims.forEach((prim, step, { length: steps }) => {
           add(prim, curve ? { curve, step, steps } : undefined)
         })
         return
@@ -134,13 +141,35 @@ export function collect(
       )
         continue
       const inner = compose(matrix, placed)
+      const clip = e.clip && clipOn(e) ? worldClip(e.clip, (corner) => apply(inner, corner)) : null
+      const isCut = clip && !keepsPoint(clip, p.x, p.y)
+      if (isCut) clips.push(clip)
       for (const entity of block.entities) visit(entity, inner, layer)
+      if (isCut) clips.pop()
     }
     walker.leave()
   }
 
   for (const e of entities) visit(e, IDENTITY, null)
   return outlines.list
+}
+
+/** An arc that is cut is followed closely enough to tell whether any of it is left. */
+const ARC_STEPS = 32
+
+/** Whether the clipped blocks around show any of it. What shows in part bounds as a whole. */
+function isShown(prim: Primitive, clips: readonly WorldClip[]): boolean {
+  const line =
+    prim.k === 'seg'
+      ? [prim.a, prim.b]
+      : Array.from({ length: ARC_STEPS + 1 }, (_, i) =>
+          polar(prim.c, prim.r, prim.a0 + (prim.sweep * i) / ARC_STEPS),
+        )
+  const shown = clips.reduce(
+    (lines, clip) => lines.flatMap((piece) => clipPolyline(piece, clip)),
+    [line],
+  )
+  return shown.length > 0
 }
 
 /** Blocks that hold others several times can stack the same outline a million times: it bounds once. */
