@@ -81,6 +81,11 @@ test('what is hidden or locked is not selected with the rest', async () => {
     expect(await hand.toast()).toBe('2 objects selected, 1 hidden or on locked layers left out')
   }
   await selectLines()
+  await hand.press('Escape')
+  await hand.type('all')
+  expect(await hand.toast()).toMatch(
+    /^\d+ objects selected, 1 hidden or on locked layers left out$/,
+  )
 
   // A sheet also holds a view of its own paper, which other programs need.
   await hand.page.click('#spacebar ::-p-text(Model)', { button: 'right' })

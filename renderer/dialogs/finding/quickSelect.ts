@@ -66,7 +66,16 @@ function present({ vp, doc }: AppHost): readonly Entity[] {
 }
 
 function select(app: AppHost, found: readonly number[]): void {
-  const leftOut = app.vp.selectWithinReach(found)
+  tellSelected(app, app.vp.selectWithinReach(found))
+}
+
+/** Ctrl+A: whoever moves, scales or copies all would leave the rest behind unaware. */
+export function tellLeftOut(app: AppHost): void {
+  const leftOut = present(app).filter((entity) => !app.vp.isSelectable(entity)).length
+  if (leftOut) tellSelected(app, leftOut)
+}
+
+function tellSelected(app: AppHost, leftOut: number): void {
   // Whoever counts by selecting would take the number for all there are.
   const left = leftOut ? `, ${leftOut} hidden or on locked layers left out` : ''
   const done = `${app.vp.selection.size} objects selected${left}`
