@@ -94,6 +94,14 @@ test('ALIGN moves, turns and scales', async () => {
   await hand.type('al', '0,0', '10,0', '1,0', '10,2', 'y')
   expect(await hand.objects()).toEqual(['LINE 10,0 10,20'])
   expect(await hand.steps()).toEqual(['Align'])
+  await hand.undo()
+  await hand.page.keyboard.press('F8')
+  await hand.click([5, 0])
+  await hand.type('al', '0,0', '20,0')
+  await hand.click([10, 5])
+  await hand.page.keyboard.press('F8')
+  await hand.type('20,30', 'n')
+  expect(await hand.objects()).toEqual(['LINE 20,0 24.472,8.944'])
 })
 
 test('BREAK, BREAKATPOINT, JOIN and REVERSE', async () => {

@@ -179,6 +179,7 @@ type ToolOperations = Pick<
   Tool,
   | 'tracks'
   | 'ignoresOrtho'
+  | 'ownEnds'
   | 'choosesObjects'
   | 'chooseAgain'
   | 'followsDialog'

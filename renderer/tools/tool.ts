@@ -87,6 +87,11 @@ export class Tool {
     return false
   }
 
+  /** Corners of what is being drawn: the drawing doesn't hold them yet, but the next point may close an outline there. */
+  get ownEnds(): readonly Point[] {
+    return []
+  }
+
   /** One click places an object: the second of a double click would put another on the same spot. */
   get placesByOneClick(): boolean {
     return false

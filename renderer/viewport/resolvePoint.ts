@@ -2,6 +2,7 @@
  * From the pointer to the point a tool receives. An object snap wins; then a tracking line, where it meets the
  * line of ortho or polar through the last point; otherwise the grid, and then ortho or polar alone.
  */
+import { dist } from '../../src/core/geometry/matrix.ts'
 import type { Point } from '../../src/core/model/types.ts'
 import { findSnap, type SnapResult } from '../../src/core/pick/snaps.ts'
 import {
@@ -55,14 +56,24 @@ export function resolvePoint(vp: Viewport, sx: number, sy: number, snap: boolean
   return { p, raw, marker: null, grid: isOnGrid ? grid : null }
 }
 
+/** The end of what is being drawn that is meant, unless an end in the drawing is nearer. */
+function ownEnd(vp: Viewport, raw: Point, found: SnapResult | null): SnapResult | null {
+  if (!vp.settings.kinds.has('end')) return null
+  const reach = found?.kind === 'end' ? dist(found, raw) : vp.tolWorld
+  const near = (vp.tool?.ownEnds ?? []).filter((end) => dist(end, raw) <= reach)
+  const nearest = near.sort((a, b) => dist(a, raw) - dist(b, raw))[0]
+  return nearest ? { x: nearest.x, y: nearest.y, kind: 'end' } : null
+}
+
 function snapAt(vp: Viewport, raw: Point, base: Point | null): SnapResult | null {
   const { settings, lastPoint, parallel, tolWorld } = vp
   const { kinds, polar, polarStep, polarExtra } = settings
-  const found = findSnap(vp.index, raw, tolWorld, {
+  const inDrawing = findSnap(vp.index, raw, tolWorld, {
     kinds,
     from: lastPoint,
     parallel: lastPoint && kinds.has('par') ? parallel?.dir : null,
   })
+  const found = ownEnd(vp, raw, inDrawing) ?? inDrawing
   const tracked = resolveTracking(found, vp.acquired, raw, tolWorld, {
     otrack: settings.otrack,
     ext: kinds.has('ext'),

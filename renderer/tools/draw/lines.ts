@@ -120,6 +120,10 @@ class LineTool extends PointsTool {
 }
 
 class PolylineTool extends PointsTool {
+  override get ownEnds(): readonly Point[] {
+    return this.points.slice(0, -1)
+  }
+
   override get prompt(): string {
     return this.points.length
       ? 'PLINE  next point (U = undo point, C = close, Enter = finish, Esc = cancel)'

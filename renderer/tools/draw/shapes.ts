@@ -151,6 +151,10 @@ class PolygonTool extends Tool {
 }
 
 class SplineTool extends PointsTool {
+  override get ownEnds(): readonly Point[] {
+    return this.points.slice(0, -1)
+  }
+
   override get prompt(): string {
     const { length } = this.points
     if (!length) return 'SPLINE  first fit point'

@@ -23,6 +23,11 @@ class AlignTool extends ModifyTool {
     return this.phase === 'select' ? this.selPrompt : `ALIGN  ${PROMPTS[this.points.length]}`
   }
 
+  /** The second source point lies where it lies: it isn't measured from the first destination. */
+  override get ignoresOrtho(): boolean {
+    return this.points.length === 2
+  }
+
   protected begin(): void {
     this.points = []
   }
