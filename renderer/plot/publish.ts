@@ -2,13 +2,12 @@
 import { layoutsOf } from '../../src/core/layouts/commands.ts'
 import { MODEL } from '../../src/core/layouts/spaces.ts'
 import { isPaperViewport } from '../../src/core/layouts/viewports.ts'
-import { plottedArea } from '../../src/core/model/layouts.ts'
+import { isFitted, plottedArea } from '../../src/core/model/layouts.ts'
 import type { Layout } from '../../src/core/model/types.ts'
 import { OWN_PAPER } from '../../src/core/plot/papers.ts'
 import { exportPdfPages } from '../../src/core/plot/pdf/exportPdf.ts'
 import type { PdfOptions, PdfSheet } from '../../src/core/plot/pdf/options.ts'
 import {
-  layoutPlotStart,
   type PlotChoices,
   type PlotSettings,
   sheetPlotStyle,
@@ -105,7 +104,7 @@ function publishForm(app: App, record: PlotSettings) {
       layout,
       label,
       // A page setup that fits the paper keeps an older scale, at which much may lie beyond it.
-      area: layout && layoutPlotStart(layout.plot, record).fit ? plottedArea(layout.plot) : null,
+      area: layout && isFitted(layout.plot) ? plottedArea(layout.plot) : null,
       region: layout || area.value !== 'view' ? null : shownModelBox(app, tab),
       plotStyle: sheetPlotStyle(tab.doc, own ?? table.table()),
     }

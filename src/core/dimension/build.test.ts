@@ -184,6 +184,8 @@ describe.each([
     }
     expect(continueDimension(aligned, at(30, 0))).toMatchObject({ angle: 45, p1: at(9, 9) })
     expect(continueDimension(aligned, at(20, 20.001))).toMatchObject({ kind: 'aligned' })
+    const level: DimensionDefinition = { ...aligned, p2: at(9, 0) }
+    expect(continueDimension(level, at(20, 0))).toMatchObject({ kind: 'linear', angle: 0 })
     const quarter = { vertex: at(0, 0), p1: at(10, 0), p2: at(0, 10), at: at(5, 5) }
     const angle = continueDimension({ kind: 'angular3', ...quarter }, at(-10, 0))
     expect(angle && buildDimension(angle, iso).text).toBe('90°')

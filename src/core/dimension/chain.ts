@@ -39,9 +39,12 @@ export function baselineDimension(
   return angleFrom(prev.vertex, start, rays[0].points[0], point, radius)
 }
 
+/** Files round their coordinates, so that points of one line lie a little beside it. */
+const ASIDE = 1e-4
+
 /**
  * Along a slope it measures the slope itself, also once that is made steeper: a fixed angle would then tell less.
- * Files round their coordinates, so that points of one line lie a little beside it.
+ * A level or upright row stays in line, wherever its points are moved.
  */
 function nextOnLine(
   prev: Definition<'linear' | 'aligned'>,
@@ -50,8 +53,9 @@ function nextOnLine(
   at: Point,
 ): Definition<'linear' | 'aligned'> {
   const angle = lineAngle(prev)
-  const aside = Math.abs(dot(minus(p2, p1), leftOf(direction(angle * DEG))))
-  const isOnSlope = prev.kind === 'aligned' && aside < 1e-4 * dist(p1, p2)
+  const u = direction(angle * DEG)
+  const isSlope = prev.kind === 'aligned' && Math.min(Math.abs(u.x), Math.abs(u.y)) > ASIDE
+  const isOnSlope = isSlope && Math.abs(dot(minus(p2, p1), leftOf(u))) < ASIDE * dist(p1, p2)
   return isOnSlope ? { kind: 'aligned', p1, p2, at } : { kind: 'linear', p1, p2, at, angle }
 }
 

@@ -1,10 +1,12 @@
 /** What the page setup dialog shows of a layout's page setup, and what its answers change in it. */
 import {
+  FIT,
   IS_CENTRED,
   isTurned,
   PLOTS_LAYOUT,
   scaleParts,
   turnedMargins,
+  USE_STANDARD_SCALE,
   unturnedSides,
 } from '../model/layouts.ts'
 import type { PageSetup } from '../model/types.ts'
@@ -21,9 +23,6 @@ export const PAPER_SIZES: readonly (readonly [name: string, long: number, short:
 ]
 const SAME_MM = 0.6
 
-/** Bit of the flags: the standard scale holds, not the two numbers. */
-const USE_STANDARD_SCALE = 16
-const FIT = 0
 const ONE_TO_ONE = 16
 
 export interface PageChoice {

@@ -7,6 +7,7 @@ import { unwritable } from '../dxf/write/unwritable.ts'
 import { explodedPieces, ownPiece } from '../edit/editCommands.ts'
 import { BlockWalker } from '../geometry/blockWalker.ts'
 import { boxOrNull } from '../geometry/bounds.ts'
+import { inheritFrom } from '../geometry/explode.ts'
 import { unionBox } from '../geometry/matrix.ts'
 import { cloneEntity, newDocument } from '../model/document.ts'
 import { CodedError } from '../model/errors.ts'
@@ -127,7 +128,7 @@ function placedBlock(doc: Document, entities: readonly Entity[], name: string): 
 
 function partsOf(insert: InsertEntity, doc: Document): Entity[] {
   try {
-    return explodedPieces(insert, doc)
+    return explodedPieces(insert, doc).map((piece) => inheritFrom(piece, insert))
   } catch {
     // It is stretched, and a part of it would lean.
     const { attribs = [], ...rest } = insert

@@ -115,11 +115,13 @@ test('a symbol keeps a text whose definition is gone', () => {
 
 test('a symbol taken out of its block looks as it did there, dimensions and all', () => {
   const hidden = makeAttdef(at(2), 1, 'NO', { flags: ATT_INVISIBLE })
-  const doc = drawing({ TAP: [makeLine(at(0), at(1)), hidden] })
+  const edge = makeLine(at(0), at(1), { linetype: 'BYBLOCK', lineweight: -2 })
+  const doc = drawing({ TAP: [edge, hidden] })
   const block = doc.blocks.get('TAP')!
   const width = createDimension(doc, { kind: 'aligned', p1: at(0), p2: at(1), at: at(0, 5) })
   block.entities.push(width)
-  const insert = instantiate(block, at(50), { layer: 'Pipes' })
+  const look = { layer: 'Pipes', linetype: 'DASHED', lineweight: 0.5 }
+  const insert = instantiate(block, at(50), look)
   insert.attribs![0].attrib!.flags = 0
   doc.entities = [insert]
   const [{ entities, blocks }] = symbolsFromDoc(doc, 'Mixer.dxf')
@@ -128,6 +130,7 @@ test('a symbol taken out of its block looks as it did there, dimensions and all'
     'DIMENSION Pipes',
     'TEXT Pipes',
   ])
+  expect(entities[0]).toMatchObject(look)
   expect(entities[2]).toMatchObject({ attdef: { flags: 0 } })
   expect(blocks.size).toBe(1)
 })
