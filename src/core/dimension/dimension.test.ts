@@ -15,6 +15,7 @@ import type {
   Point,
   RawPair,
 } from '../model/types.ts'
+import { buildScene } from '../scene/scene.ts'
 import { anonBlockName, retireBlockNames } from './blockNames.ts'
 import { buildDimension } from './build.ts'
 import { dimDefFromTags, dimensionTags, r2000DimensionTags } from './codec.ts'
@@ -358,6 +359,14 @@ describe('a dimension in a drawing', () => {
     expect(halved.dimText).toBe('50')
     // No factor at all, as some files say it.
     expect(rebuildDimension(doc, { ...e, dimOverrides: { DIMLFAC: 0 } }).dimText).toBe('100')
+  })
+
+  test('has lines and letters of its own weight', () => {
+    const doc = newDocument()
+    const def = { kind: 'aligned', p1: { x: 0, y: 0 }, p2: { x: 90, y: 0 }, at: { x: 0, y: 9 } }
+    createDimension(doc, def as DimensionDefinition, 'ISO-25', { lineweight: 0.13 })
+    const { items } = buildScene(doc)
+    expect(new Set(items.map(({ style }) => style.lw))).toEqual(new Set([0.13]))
   })
 
   test('counts a length factor below 0 on sheets only', () => {

@@ -84,6 +84,8 @@ export class Sketch {
     this.textBelow = vertical === 4
     const colored = (variable: string): HeadOptions => ({
       color: decodeColor(style[variable]) ?? 0,
+      // By block: as thick as the dimension itself, also the letters that are lines.
+      lineweight: -2,
     })
     this.lineProps = colored('DIMCLRD')
     this.extensionProps = colored('DIMCLRE')
