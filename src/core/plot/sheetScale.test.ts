@@ -25,3 +25,9 @@ test.each<[change: Partial<SheetPlot> & { paper: string }, text: string]>([
 ])('%o is told as it will be plotted', (change, text) => {
   expect(sheetScaleText(A3, { ...plot, ...change })).toBe(text)
 })
+
+test('a sheet that its page setup reduces is not told as 1:1', () => {
+  const halved = { ...A3, plot: { ...A3.plot, scaleNum: 1, scaleDen: 2 } }
+  const text = sheetScaleText(halved, { ...plot, paper: 'layout' })
+  expect(text).toBe("Scale 1:2 on the layout's own paper")
+})

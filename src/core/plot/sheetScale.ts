@@ -1,6 +1,6 @@
 /** Tells, before a layout is plotted, at which scale it will come out. */
 import { layoutMmPerUnit } from '../layouts/viewports.ts'
-import { layoutPlotRegion, type PlotArea } from '../model/layouts.ts'
+import { layoutPlotRegion, type PlotArea, scaleParts } from '../model/layouts.ts'
 import type { Box, Layout } from '../model/types.ts'
 import { CUSTOM_PAPER, type CustomPaper, OWN_PAPER, validCustomMm } from './papers.ts'
 import { PT_PER_MM, pageFit, placeOnOwnPaper } from './pdf/placement.ts'
@@ -33,7 +33,10 @@ export function sheetScaleText(
     return CUSTOM_SIZE_TEXT
   }
   const isOwn = paper === OWN_PAPER
-  if (isOwn && area === 'layout') return "Scale 1:1 on the layout's own paper"
+  if (isOwn && area === 'layout') {
+    const [onPaper, inLayout] = scaleParts(layout.plot)
+    return `Scale ${ratioText(onPaper / inLayout)} on the layout's own paper`
+  }
 
   const { minx, miny, maxx, maxy } = layoutPlotRegion(layout, area, extents)
   const k = (layoutMmPerUnit(layout.plot) / n) * PT_PER_MM
