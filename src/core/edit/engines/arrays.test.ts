@@ -8,6 +8,7 @@ import {
   makeHatch,
   makeInsert,
   makeLine,
+  makeMText,
   makePoint,
   makePolyline,
   makeRect,
@@ -151,12 +152,21 @@ test('of a block with several lines, none is taken for the path', () => {
   expect(along).toThrow('path array along INSERT')
 })
 
-test('a symbol with a handle stays on its pipe', () => {
+test('a symbol with a handle stays on its pipe, and on its circle', () => {
   const doc = newDocument()
   const handle = makeLine(p(0, 0), p(0, 5))
   doc.blocks.set('VALVE', { name: 'VALVE', base: p(0, 0), entities: [handle] })
   const valve = { ...makeInsert('VALVE', p(10, 0)), id: 1 }
   expect(places(arrayPath([valve], line, { count: 2, doc }).add)).toEqual(['0,0', '10,0'])
+  const upright = { center: p(0, 0), count: 4, rotate: false, doc }
+  expect(places(arrayPolar([valve], upright).add)).toEqual(['0,10', '-10,0', '0,-10'])
+  const table = makeLine(p(5000, 2995), p(5000, 3005))
+  doc.blocks.set('TABLE', { name: 'TABLE', base: p(0, 0), entities: [table] })
+  const around = { ...upright, center: p(4900, 3000), count: 2 }
+  expect(places(arrayPolar([makeInsert('TABLE', p(0, 0))], around).add)).toEqual(['-200,0'])
+  const number = makeMText(p(10, 0), 2.5, '5', { attach: 5 })
+  const { add } = arrayPolar([number], { ...upright, count: 2 })
+  expect(add).toMatchObject([{ p: { x: -10 } }])
 })
 
 test('copies of a dimension are dimensions', () => {

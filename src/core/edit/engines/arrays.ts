@@ -3,6 +3,7 @@
  * objects; a clipped viewport finds its boundary among the copies of its own item.
  */
 import { boxAround } from '../../geometry/bounds.ts'
+import { boxDist } from '../../geometry/boxes.ts'
 import { type CurveByLength, polylineByLength } from '../../geometry/curves/arcLength.ts'
 import { apply, compose, DEG, rotation, translation } from '../../geometry/matrix.ts'
 import { tessellate } from '../../geometry/tessellate.ts'
@@ -81,7 +82,7 @@ export function arrayPolar(entities: readonly Entity[], options: PolarArray): Ar
   for (let k = 1; k < count; k++) turns.push(rotation(k * step * DEG, center.x, center.y))
   if (rotate) return copiesBy(entities, turns)
 
-  const base = options.basePoint ?? selectionCentre(entities, options.doc)
+  const base = options.basePoint ?? circlingPoint(entities, options.doc)
   const moves = turns.map((turn) => {
     const { x, y } = apply(turn, base)
     return translation(x - base.x, y - base.y)
@@ -94,17 +95,29 @@ function selectionCentre(entities: readonly Entity[], doc: Document | null = nul
   return box ? { x: (box.minx + box.maxx) / 2, y: (box.miny + box.maxy) / 2 } : { x: 0, y: 0 }
 }
 
-/** A symbol alone lies on its path as it was placed: with a handle or a label, its middle lies elsewhere. */
-function pointOnPath(entities: readonly Entity[], doc: Document | null): Point {
+/**
+ * The point that follows the path or circle. A symbol alone lies there as it was placed: with a handle or a label,
+ * its middle lies elsewhere. Of a centred text, only the middle is known exactly.
+ */
+function travelPoint(entities: readonly Entity[], doc?: Document | null): Point {
   const [first, ...others] = entities
-  return first?.type === 'INSERT' && !others.length ? first.p : selectionCentre(entities, doc)
+  const isPlaced = first?.type === 'INSERT' || (first?.type === 'MTEXT' && first.attach === 5)
+  return isPlaced && !others.length ? first.p : selectionCentre(entities, doc)
+}
+
+/** Many a block was made with its base point at 0,0, far off from what it shows: its copies would land as far away. */
+function circlingPoint(entities: readonly Entity[], doc: Document | null = null): Point {
+  const p = travelPoint(entities, doc)
+  const box = boxAround(entities, doc)
+  const isFarOff = box && boxDist(box, p) > Math.hypot(box.maxx - box.minx, box.maxy - box.miny)
+  return isFarOff ? selectionCentre(entities, doc) : p
 }
 
 /** The originals go; all items are copies. */
 export function arrayPath(entities: readonly Entity[], path: Entity, options: PathArray): ArraySet {
   const { align = true, doc = null } = options
   const { curve, count, spacing } = layOut(path, options, doc)
-  const base = options.basePoint ?? pointOnPath(entities, doc)
+  const base = options.basePoint ?? travelPoint(entities, doc)
   const first = headingAt(curve, 0)
   const items: Matrix[] = []
   for (let k = 0; k < count; k++) {
