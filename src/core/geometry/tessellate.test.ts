@@ -14,7 +14,7 @@ import {
 } from '../model/entities.ts'
 import type { Entity, FaceEntity, Point, XlineEntity } from '../model/types.ts'
 import { hatchLoopPoints } from './curvePoints.ts'
-import { dist } from './matrix.ts'
+import { boxOfPoints, dist } from './matrix.ts'
 import { clipInfinite, tessellate } from './tessellate.ts'
 
 const point = (x: number, y: number) => ({ x, y })
@@ -118,6 +118,15 @@ describe('what blocks draw', () => {
       [10.5, 11],
       [15.5, 16],
     ])
+  })
+
+  test('ends at the clip where that lies within a picture', () => {
+    const frame = { u: point(1, 0), v: point(0, 1), size: point(8, 6) }
+    const picture = { ...makePoint(point(0, 0)), ...frame, type: 'IMAGE' } as unknown as Entity
+    addBlock(doc, 'PICTURE', point(0, 0), [picture])
+    const clip = { pts: [point(2, 1), point(12, 5)], inverted: false, showFrame: true }
+    const corners = tessellate({ ...makeInsert('PICTURE', point(0, 0)), clip }, doc).flat()
+    expect(boxOfPoints(corners)).toEqual({ minx: 2, miny: 1, maxx: 8, maxy: 5 })
   })
 })
 

@@ -118,6 +118,14 @@ function clippedOutline(insert: InsertEntity, outer: ContentVisitor, tol: number
       visit(entity, matrix) {
         for (const outline of placedOutline(entity, matrix, inner, tol)) {
           for (const piece of clipPolyline(outline, boundary)) kept.push(piece)
+          // A picture ends where it is cut. Else one that is cut on all sides would have no outline.
+          if (entity.type !== 'IMAGE') continue
+          const frame = worldClip(
+            { pts: outline, inverted: false, showFrame: false },
+            copied,
+            walker,
+          )
+          for (const piece of clipPolyline(ring(boundary.poly), frame)) kept.push(piece)
         }
       },
     }
