@@ -476,6 +476,15 @@ test.each<[string, Entity, Point]>([
 
 const at = (x: number, y: number): Point => ({ x, y })
 
+test('a rectangle out of a drawing program has a parallel, though its handles lie on its corners', () => {
+  const corners = [at(0, 0), at(40, 0), at(40, 20), at(0, 20), at(0, 0)]
+  const ctrl = corners.flatMap((corner, i) => Array(i % 4 ? 3 : 2).fill(corner))
+  const knots = [0, 0, 0, 0, 1, 1, 1, 2, 2, 2, 3, 3, 3, 4, 4, 4, 4]
+  const source = makeSpline({ ctrl, knots, closed: true })
+  const [parallel] = offsetEntity(source, 1, at(20, 5)) as PolylineEntity[]
+  expect(loopMeasure(parallel.vertices).area).toBeCloseTo(38 * 18, 6)
+})
+
 test('the parallel of a spline with an inner corner ends where it meets itself', () => {
   const corners = [at(0, 0), at(20, 0), at(20, 10), at(10, 10), at(10, 20), at(0, 20), at(0, 0)]
   const third = (a: Point, b: Point) => at((2 * a.x + b.x) / 3, (2 * a.y + b.y) / 3)
