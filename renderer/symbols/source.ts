@@ -7,7 +7,8 @@ import { runSliced } from '../../src/core/model/steps.ts'
 import { builtinSymbols } from '../../src/core/symbols/builtin.ts'
 import { drawSymbolThumb } from '../../src/core/symbols/linework.ts'
 import { symbolsFromDxfSteps } from '../../src/core/symbols/reading.ts'
-import { cleanSymbolName, type LibrarySymbol } from '../../src/core/symbols/symbol.ts'
+import { cleanSymbolName, type LibrarySymbol, withPictures } from '../../src/core/symbols/symbol.ts'
+import { folderOf, joinRel } from '../../src/core/xref/paths.ts'
 import { Queue } from '../app/queue.ts'
 import { el } from '../dialogs/kit.ts'
 
@@ -100,7 +101,11 @@ export function createSymbolSource(api: SymbolApi) {
       await new Promise(requestAnimationFrame)
       return runSliced(symbolsFromDxfSteps(bytes, item.file), { budgetMs: 6 })
     })
-    return symbols.map((symbol) => ({ ...symbol, category }))
+    // Seen from the drawing that takes the symbol, its pictures lie elsewhere.
+    const folder = source.path ? folderOf(`${source.path}/${item.rel}`) : ''
+    return symbols.map((symbol) =>
+      withPictures({ ...symbol, category }, (path) => joinRel(folder, path)),
+    )
   }
 
   async function picture(source: SourceEntry, item: SymbolItem): Promise<string | null> {

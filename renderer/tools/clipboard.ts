@@ -303,7 +303,11 @@ function* placeSteps(app: AppHost, fragment: Document, options: PasteOptions): S
 }
 
 /** Whoever sees a frame without its picture is told why, after what was `told` of the paste. */
-async function pastePictures(app: AppHost, pasted: readonly Entity[], told: string): Promise<void> {
+export async function pastePictures(
+  app: AppHost,
+  pasted: readonly Entity[],
+  told: string,
+): Promise<void> {
   const { fileDoc } = app
   const missing = await showPictures(app, pasted)
   if (!missing.length) return

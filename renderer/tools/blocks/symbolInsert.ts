@@ -7,8 +7,11 @@ import { isSameName } from '../../../src/core/model/names.ts'
 import type { Point } from '../../../src/core/model/types.ts'
 import { insertSymbol } from '../../../src/core/symbols/insertSymbol.ts'
 import { symbolPolylines } from '../../../src/core/symbols/linework.ts'
-import type { LibrarySymbol } from '../../../src/core/symbols/symbol.ts'
+import { hasPictures, type LibrarySymbol, withPictures } from '../../../src/core/symbols/symbol.ts'
+import { relativePath } from '../../../src/core/xref/paths.ts'
+import { homePath } from '../../app/docState.ts'
 import { num } from '../../dialogs/numberField.ts'
+import { pastePictures } from '../clipboard.ts'
 import { isNews } from '../news.ts'
 import { hintSymbolScale } from '../scaleHints.ts'
 import { previewStroke, Tool, type ToolKey, tracePoints } from '../tool.ts'
@@ -120,8 +123,15 @@ export class SymbolInsertTool extends Tool {
     }
     if (values) {
       const scale = h.symbolsPanel.scaleOf(symbol)
-      const placed = insertSymbol(h.session, symbol, at, { ...this.props(), rot, scale, values })
+      const drawing = homePath(h.active)
+      const near = withPictures(symbol, (path) => {
+        const written = relativePath(drawing, path)
+        // From another folder, where the drawing may be saved next, no such way leads there.
+        return written.startsWith('..') ? path : written
+      })
+      const placed = insertSymbol(h.session, near, at, { ...this.props(), rot, scale, values })
       this.added([placed.insert])
+      if (hasPictures(symbol)) void pastePictures(h, [placed.insert], `${placed.block} placed`)
       const box = boxOfPoints((this.outlines ?? previewOf(symbol)).flat())
       const isTold = box !== null && hintSymbolScale(h, symbol, scale * longerSide(box))
       if (placed.isRenamed && !isTold) this.tellName(symbol.name, placed.block)
