@@ -52,6 +52,7 @@ describe('comparing', () => {
     [line({ lineweight: -3 }), 'Lineweight', '=', 'Default', true],
     [text(2.499999957), 'Height', '=', '2,5', true],
     [text(2.499999957), 'Height', '<', '2.5', false],
+    [makeMText(origin, 5, '{\\H2.5;A}'), 'Height', '=', '2.5', true],
     // In metres.
     [makeCircle(origin, 0.002), 'Area', '<', '0.000013', true],
     [text(0), 'Height', '=', '', false],

@@ -11,6 +11,7 @@ import type {
   PolylineEntity,
   TextStyle,
 } from '../model/types.ts'
+import { lettersHeight } from '../text/lettersHeight.ts'
 
 const COMMON_PROPS = ['Color', 'Layer', 'Linetype', 'Lineweight', 'Transparency'] as const
 
@@ -187,7 +188,8 @@ function propValue(e: Entity, prop: Property, blocks?: Blocks): PropertyValue {
     case 'Contents':
       return e.type === 'TEXT' || e.type === 'MTEXT' ? e.text : undefined
     case 'Height':
-      return e.type === 'TEXT' || e.type === 'MTEXT' ? e.height : undefined
+      if (e.type === 'MTEXT') return lettersHeight(e)
+      return e.type === 'TEXT' ? e.height : undefined
     case 'Style':
       return 'style' in e ? e.style : undefined
     case 'Name':

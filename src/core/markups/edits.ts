@@ -1,7 +1,9 @@
 /** Everything that changes markups, each as one undo step in the space shown. */
+import { replaceInRaw } from '../edit/textTokens.ts'
 import { addLinetype, copyEntity, getLayer } from '../model/document.ts'
 import type { Session, Tx } from '../model/session.ts'
 import type { Entity } from '../model/types.ts'
+import { mtextPlain } from '../text/mtext.ts'
 import {
   drawnWords,
   listMarkups,
@@ -266,8 +268,10 @@ export function withNumber<E extends Entity>(part: E, data: MarkupData, no: numb
   // Someone may have worked on the text of a markup; only its number is ours.
   if (data.followUps.length) {
     copy.text = redrawnLabel(copy, data, { ...data, ...drawnWords(part, data), no })
-  } else if (copy.text === old || copy.text.startsWith(`${old}:`)) {
-    copy.text = no + copy.text.slice(old.length)
+  } else if (new RegExp(`^${old}(?::|$)`).test(mtextPlain(copy.text))) {
+    // It may stand behind formatting codes.
+    const only = new Set([0])
+    copy.text = replaceInRaw(copy.text, old, `${no}`, {}, { mtext: true, only }).text
   }
   return copy
 }

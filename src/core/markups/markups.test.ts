@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { parseDxf } from '../dxf/read/readDxf.ts'
 import { writeDxf } from '../dxf/write/writeDxf.ts'
 import { explodeEntities, setText } from '../edit/editCommands.ts'
+import { replaceInDocument } from '../edit/findReplace.ts'
 import { buildFragment, pasteFragment } from '../edit/fragments.ts'
 import { moveEntities } from '../edit/transformCommands.ts'
 import { copyLayout } from '../layouts/commands.ts'
@@ -162,10 +163,13 @@ test('a comment longer than a drawing can store is refused', () => {
 
 test('renumbering goes by number, then by place, and keeps what was done to a text', () => {
   const s = reviewed({ no: 5, comment: 'a' }, { no: 5, comment: 'b' }, { no: 9, comment: 'c' })
-  const text = s.doc.entities.find((entity) => entity.type === 'MTEXT')!
-  s.transact('Edit', (tx) => tx.replace({ ...text, text: '5: \\Labove\\l' } as Entity))
+  const [above, , green] = s.doc.entities.filter((entity) => entity.type === 'MTEXT')
+  s.transact('Edit', (tx) => {
+    tx.replace({ ...above, text: '5: \\Labove\\l' })
+    tx.replace({ ...green, text: '{\\C3;9: c9}' })
+  })
   expect(renumberMarkups(s, 0)).toBe(3)
-  expect(texts(s)).toEqual(['1: \\Labove\\l', '2: b', '3: c'])
+  expect(texts(s)).toEqual(['1: \\Labove\\l', '2: b', '{\\C3;3: c9}'])
   expect(renumberMarkups(s)).toBe(0)
 })
 
@@ -232,6 +236,17 @@ test('an answer whose line was erased in the drawing does not take the words of 
     ['GH', 'Raised'],
     ['IJ', 'Still low'],
   ])
+})
+
+test('answers stay what they are when their round is replaced throughout the drawing', () => {
+  const s = reviewed({ comment: 'Wall: Raised' })
+  addFollowUp(s, uidOf(s), { text: 'Raised', rev: 'Rev.01' })
+  addFollowUp(s, uidOf(s), { text: 'Still low', rev: 'Rev.02' })
+  const said = JSON.stringify(listMarkups(s.doc))
+  expect(replaceInDocument(s, 'Rev.01', 'Rev.02')).toBe(1)
+  expect(JSON.stringify(listMarkups(s.doc))).toBe(said)
+  addFollowUp(s, uidOf(s), { text: 'Agreed', rev: 'Rev.03' })
+  expect(texts(s)[0].match(/Rev.0.: Raised/g)).toHaveLength(1)
 })
 
 test('a markup whose text is emptied is left with its number and the answers, and no comment', () => {

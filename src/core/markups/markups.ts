@@ -186,12 +186,18 @@ function drawnLines(
   let searched = 0
   const found = followUps.flatMap((answer, i) => {
     const round = answer.rev && `${shown(answer.rev)}:`
-    const at = drawn.indexOf(`\n${round || shown(answer.text)}`, searched)
-    if (at < 0) return []
+    let at = drawn.indexOf(`\n${round || shown(answer.text)}`, searched)
+    let from = at + 1 + round.length
+    if (at < 0 && round) {
+      // The round was replaced with other texts of the drawing: what was said then still stands behind it.
+      from = lineEnding(`: ${shown(answer.text)}`, drawn, searched) + 1
+      at = from ? drawn.lastIndexOf('\n', from) : -1
+    }
+    if (at < searched) return []
     // Its line was erased, and this is what the next one said in the same round.
     if (!isAt(at, answer) && followUps.slice(i + 1).some((later) => isAt(at, later))) return []
     searched = at + 1
-    return [{ answer, at, from: searched + round.length }]
+    return [{ answer, at, from }]
   })
   const texts = new Map(
     found.map(({ answer, from }, i) => [answer, drawn.slice(from, found[i + 1]?.at).trim()]),
@@ -206,6 +212,16 @@ function drawnLines(
       return !text || text === shown(answer.text).trim() ? answer : { ...answer, text }
     }),
   }
+}
+
+/** Where these words stand, from there on, that end a line after the first; -1 when they do nowhere. */
+function lineEnding(words: string, drawn: string, from: number): number {
+  for (let at = drawn.indexOf(words, from); at >= 0; at = drawn.indexOf(words, at + 1)) {
+    const end = at + words.length
+    const isEnd = end === drawn.length || drawn[end] === '\n'
+    if (isEnd && drawn.lastIndexOf('\n', at) >= from) return at
+  }
+  return -1
 }
 
 /** The text of a markup with this record; its comment keeps the lines that it has in the drawing. */

@@ -12,6 +12,7 @@ import {
   det,
   dist,
   invert,
+  isSimilarity,
   mirrorLine,
   rotation,
   scaling,
@@ -93,7 +94,14 @@ export function carryAttribs(old: InsertEntity, copy: InsertEntity): InsertEntit
   const isPlaced = Math.abs(det(from)) > SAME
   if (!old.attribs?.length || !isPlaced || from.every((value, i) => value === to[i])) return copy
   const m = compose(to, invert(from))
-  copy.attribs = old.attribs.map((attribute) => transformEntity(attribute, m) as AttributeText)
+  // Another scale on one axis alone doesn't turn the texts of a turned block against it.
+  const turn = det(m) > 0 && !isSimilarity(m) ? (copy.rot ?? 0) - (old.rot ?? 0) : null
+  copy.attribs = old.attribs.map((attribute) => {
+    const carried = transformEntity(attribute, m) as AttributeText
+    const isFitted = attribute.type === 'TEXT' && attribute.p2
+    if (turn !== null && !isFitted) carried.rot = attribute.rot + turn
+    return carried
+  })
   return copy
 }
 

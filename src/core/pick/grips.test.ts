@@ -20,7 +20,7 @@ import {
 import { newLayout } from '../model/layouts.ts'
 import { Session } from '../model/session.ts'
 import type { Box, DimensionEntity, Entity, InsertEntity, Point } from '../model/types.ts'
-import { gripEdit, gripMatrix, gripModeEdit, gripsStretch } from './gripCommands.ts'
+import { editEntity, gripEdit, gripMatrix, gripModeEdit, gripsStretch } from './gripCommands.ts'
 import { applyGrip, stretched } from './gripEdits.ts'
 import { gripsOf, visitGrips } from './grips.ts'
 
@@ -138,6 +138,15 @@ test('the attributes of a block go with it', () => {
   const s = drawing(insert)
   gripEdit(s, s.doc.entities[0].id, 0, at(20, 5))
   expect((s.doc.entities[0] as InsertEntity).attribs![0].p).toEqual(at(21, 5))
+})
+
+test('a turned block that is made longer keeps its attributes along it', () => {
+  const insert: InsertEntity = makeInsert('STAND', at(0, 0), { rot: 30 })
+  insert.attribs = [makeText(polar(at(0, 0), 10, Math.PI / 6), 2, 'A01', { rot: 30 })]
+  const s = drawing(insert)
+  editEntity(s, s.doc.entities[0].id, (copy) => Object.assign(copy, { sx: 2 }))
+  const [{ p, rot }] = (s.doc.entities[0] as InsertEntity).attribs!
+  expect([dist(p, at(0, 0)), rot]).toEqual([expect.closeTo(20), expect.closeTo(30)])
 })
 
 test('a dimension is measured anew, and undo shows the old one', () => {
