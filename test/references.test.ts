@@ -145,6 +145,7 @@ test('files elsewhere are read once the user agrees, and what is missing is told
   const plan = drawing('near.dxf', '..\\library\\house.dxf', 'gone.dxf', 'plan.dxf')
   addPicture(plan, '..\\library\\green.bmp', 20)
   addPicture(plan, 'bomb.bmp', 40)
+  addPicture(plan, 'scan.tif', 60)
   const path = await save('jobs/plan.dxf', plan)
 
   await open(path)
@@ -157,6 +158,7 @@ test('files elsewhere are read once the user agrees, and what is missing is told
     '1 external reference not found (shown as its path in red): gone.dxf.',
     '1 external reference of other references not found (left out there): lost.dxf.',
     'Raster images not found (shown as a red frame with the file name): bomb.bmp.',
+    "Raster images of a format that can't be shown (PNG, JPEG, BMP and GIF can): scan.tif.",
   ])
   await answer('OK')
   const { loaded, unsaved } = await page.evaluate(() => {
@@ -170,7 +172,17 @@ test('files elsewhere are read once the user agrees, and what is missing is told
     }
   })
   expect(unsaved).toBe(false)
-  expect(loaded).toEqual(['loaded', 'loaded', 'notfound', 'circular', 'loaded', 'unreadable', 1, 1])
+  expect(loaded).toEqual([
+    'loaded',
+    'loaded',
+    'notfound',
+    'circular',
+    'loaded',
+    'unreadable',
+    'notfound',
+    1,
+    1,
+  ])
   const colour = () =>
     page.evaluate(() => {
       app.vp.render()

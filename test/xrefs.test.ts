@@ -41,11 +41,11 @@ const status = () =>
 const remarks = () =>
   hand.page.$$eval('#dlg[open] .remarks li', (lines) => lines.map((line) => line.textContent))
 /** At 0,0, which can be typed once the native dialog is closed. */
-async function attach(path: string): Promise<void> {
+async function attach(path: string, at = '0,0'): Promise<void> {
   quillmere().dialogs.answerNext([path])
   await hand.type('xa')
   await expect.poll(hand.prompt.bind(hand)).toContain('specify insertion point')
-  await hand.type('0,0')
+  await hand.type(at)
 }
 const layers = () =>
   hand.page.evaluate(() => [...app.fileDoc.layers.keys()].filter((name) => name.includes('|')))
@@ -443,6 +443,28 @@ test('a file without units is said to have none when it is attached', async () =
   await hand.draw()
   await attach(path)
   expect(await hand.toast()).toContain('It has no units, and this drawing is in Millimetres')
+})
+
+test('a plan in map coordinates is said to lie far from where it was put, and a block from its base point', async () => {
+  const doc = newDocument()
+  addEntity(doc, makeLine({ x: 3567000, y: 5812000 }, { x: 3567009, y: 5812000 }))
+  const path = join(quillmere().folder, 'map.dxf')
+  await writeFile(path, writeDxf(doc))
+  await hand.draw()
+  await attach(path, '3567001,5812001')
+  expect(await hand.toast()).toContain('type 0,0 as the insertion point')
+  await hand.undo()
+  await attach(path)
+  expect(await hand.toast()).not.toContain('far away')
+  await hand.type('all', 'block', 'SITE')
+  expect(await hand.toast()).toContain('its base point is far away')
+
+  // At this zoom a house beside its base point is out of sight, too.
+  await hand.draw()
+  await hand.type('rec', '300,0', '900,400')
+  await hand.press('Escape')
+  await hand.type('all', 'block', 'HOUSE')
+  expect(await hand.toast()).toMatch(/^Block "HOUSE" defined \(1 objects\)$/)
 })
 
 test('a reference whose dashes are scaled otherwise is told', async () => {

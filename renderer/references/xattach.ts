@@ -13,6 +13,7 @@ import { fileVersionOf } from '../app/saving/writing.ts'
 import { recalledUnits, shownUnits } from '../app/units.ts'
 import { api } from '../bridge.ts'
 import { unitsName } from '../tools/clipboard.ts'
+import { areFarFrom } from '../tools/farAway.ts'
 import { Tool } from '../tools/tool.ts'
 import { chooseDrawing, readChosen, writtenPath } from './picking.ts'
 import { dashRemark, unsavedRemark } from './remarks.ts'
@@ -105,24 +106,30 @@ export class XAttachTool extends Tool {
     }
     const { file, path, xdoc, units, version } = picked
     const name = uniqueXrefName(h.doc, file.name)
-    const { isPartial, undrawn, dashes, unsaved } = h.session.transact('Attach xref', (tx) => {
+    const attached = h.session.transact('Attach xref', (tx) => {
       const block = attachXref(tx, name, path, xdoc, file.path)
       if (block.xref) Object.assign(block.xref, { version, drawing: homePath(h.active) })
-      tx.add(instantiate(block, p, { ...this.props(), sx: 1, sy: 1 }))
+      const insert = instantiate(block, p, { ...this.props(), sx: 1, sy: 1 })
+      tx.add(insert)
       const lacking = block.xref?.lacking ?? []
       const lacks = lacking.some(({ status }) => status === 'pending')
       const undrawn = lacking.find((missing) => missing.undrawn)?.undrawn
       const dashes = block.xref ? dashRemark(block.xref, h.fileDoc) : ''
       const unsaved = isXref(block) ? unsavedRemark({ block }, h.tabs) : ''
-      return { isPartial: lacks || hasPictures(xdoc), undrawn, dashes, unsaved }
+      return { insert, isPartial: lacks || hasPictures(xdoc), undrawn, dashes, unsaved }
     })
+    const { insert, isPartial, undrawn, dashes, unsaved } = attached
     const more = isPartial ? 'Reload it in External references to show what it refers to.' : ''
     const unseen = undrawn ? `Some of its objects can't be shown: ${listed(undrawn)}.` : ''
     const size = sizeRemark(units, shownUnits(h), h.vp.layout && !h.vp.mspace ? 'sheet' : 'drawing')
-    const remarks = [unsaved, more, unseen, size, dashes].filter(Boolean).join(' ')
+    const far =
+      (p.x || p.y) && areFarFrom(p, [insert], h.vp)
+        ? 'It lies far away from that point: to have it where its file says, undo, and type 0,0 as the insertion point.'
+        : ''
+    const remarks = [far, unsaved, more, unseen, size, dashes].filter(Boolean).join(' ')
     h.toast(
       `XATTACH: ${name} attached${remarks && `. ${remarks}`}`,
-      unsaved || unseen || size || dashes ? 9000 : undefined,
+      far || unsaved || unseen || size || dashes ? 9000 : undefined,
     )
     this.cancel()
   }

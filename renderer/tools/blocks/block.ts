@@ -5,6 +5,7 @@ import { clipBoundaryIds } from '../../../src/core/layouts/viewports.ts'
 import type { Entity, Point } from '../../../src/core/model/types.ts'
 import { el, modal, num, numberField } from '../../dialogs/kit.ts'
 import { unlistedMarkups } from '../../markups/visibility.ts'
+import { areFarFrom } from '../farAway.ts'
 import { orRefuse } from '../modify/kit.ts'
 import { ModifyTool } from '../modifyTool.ts'
 import type { ToolKey } from '../tool.ts'
@@ -171,6 +172,11 @@ export class BlockTool extends ModifyTool {
       return
     }
     const { block, insert } = made
+    const far = areFarFrom(base, objects, this.vp)
+      ? [
+          'its base point is far away, and INSERT would place it out of sight: undo, and use Pick point',
+        ]
+      : []
     h.session.transact('Block', (tx) => {
       tx.block(block.name, block)
       if (handling !== 'Retain') tx.remove(objects.map(({ id }) => id))
@@ -178,7 +184,8 @@ export class BlockTool extends ModifyTool {
     })
     const unlisted = handling === 'Retain' ? [] : unlistedMarkups(objects)
     const defined = `Block "${block.name}" defined (${objects.length} objects)`
-    h.toast([defined, ...unlisted].join('; '), unlisted.length ? 6000 : 2000)
+    const notes = [...far, ...unlisted]
+    h.toast([defined, ...notes].join('; '), notes.length ? 6000 : 2000)
     // The objects were seen, and now go where the current layer goes.
     if (handling === 'Convert to block') this.added([insert])
     this.done()

@@ -11,6 +11,10 @@ import type { Document } from '../model/types.ts'
 const TEXTS = {
   height: ["object's height (saved flat)", "objects' heights (saved flat)"],
   gradient: ['gradient fill (% in one colour)', 'gradient fills (% in one colour)'],
+  hatchBackground: [
+    'background colour of a hatch (not %)',
+    'background colours of hatches (not %)',
+  ],
   textFrame: ['text frame (not %)', 'text frames (not %)'],
   textMask: ['text background (not %)', 'text backgrounds (not %)'],
   textColumns: ['text in columns (% in a single one)', 'texts in columns (% in a single one)'],
@@ -75,6 +79,7 @@ const TEXTS = {
     'view of a layout from the side (% from above)',
     'views of layouts from the side (% from above)',
   ],
+  layerFilter: ['layer filter', 'layer filters'],
   layerName: [
     'layer name that differs from another only in capital letters (a number is added)',
     'layer names that differ from others only in capital letters (numbers are added)',

@@ -30,6 +30,9 @@ const BOOKKEEPING = /^(ac[a-z]|a(ds|sd)k_|gradientcolor|dwgprops|auxhdr)|_meta$/
 const SETTINGS =
   /^(aec_(disp|vars)|ase_index_|bcad_|host_doc_settings|mcs_stream_dict|tch_dbconfig|\s*$)/i
 const HYPERLINK = 'PE_URL'
+const HATCH_BACKGROUND = 'HATCHBACKGROUNDCOLOR'
+/** The highest byte of a colour that is none. */
+const NO_COLOR = 0xc8
 const ANNOTATIVE = /^acadannotative$/i
 
 /** Types whose heights stay in the file, that use these groups otherwise, or that are told of in another way. */
@@ -132,7 +135,9 @@ export function noteForeignData({ tk, a, b }: Rec, context: ReadContext): void {
     if (code !== 1001) continue
     const application = tk.name(i).trim()
     if (application === HYPERLINK) context.lose('hyperlink')
-    else if (!BOOKKEEPING.test(application) && !KNOWN.includes(application)) isForeign = true
+    else if (application === HATCH_BACKGROUND) {
+      if (tk.int(i + 1) >>> 24 !== NO_COLOR) context.lose('hatchBackground')
+    } else if (!BOOKKEEPING.test(application) && !KNOWN.includes(application)) isForeign = true
   }
   if (isForeign) context.lose('data')
 }
@@ -146,6 +151,23 @@ export function foreignEntries({ tk, a, b }: Rec): string[] {
     if (!BOOKKEEPING.test(name) && !SETTINGS.test(name)) handles.push(tk.val(i + 1))
   }
   return handles
+}
+
+/** The dictionaries of layer filters: before 2005, and since, when the older one is written as well. */
+const LAYER_FILTERS = ['ACAD_LAYERFILTERS', 'ACLYDICTIONARY']
+
+/** How many filters the dictionary of the layer table leads to. */
+export function layerFilters(
+  dictionary: Rec,
+  recordOf: (handle: string) => Rec | undefined,
+): number {
+  const { tk, a, b } = dictionary
+  let most = 0
+  for (let i = a + 1; i + 1 < b; i++) {
+    if (tk.codes[i] !== 3 || !LAYER_FILTERS.includes(tk.name(i).toUpperCase())) continue
+    most = Math.max(most, recordOf(tk.val(i + 1))?.all(3).length ?? 0)
+  }
+  return most
 }
 
 /** Whether an object's size follows the scale of the sheet: the second number of its annotative data says so. */

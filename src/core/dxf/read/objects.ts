@@ -11,7 +11,7 @@ import { eachRecord, type PairRange, type Rec } from '../records.ts'
 import type { TokenStream } from '../tokens.ts'
 import { type DrawOrderTable, readSortents } from './drawOrder.ts'
 import { RecordKeeper } from './keptRecords.ts'
-import { foreignEntries, lossOfObject } from './losses.ts'
+import { foreignEntries, layerFilters, lossOfObject } from './losses.ts'
 import { oldSheet } from './oldSheet.ts'
 import { PROPERTIES_COOKIE } from './properties.ts'
 import { normHandle, type ReadContext } from './readContext.ts'
@@ -106,6 +106,10 @@ export function readDefinitions(
       return withNames(decodedTags(rec), context)
     })
     if (states?.size) doc.layerStates = states
+    const recordOf = (handle: string) => layerStateObjects.get(normHandle(handle))
+    const dictionary = recordOf(layerDictionary)
+    const filters = dictionary ? layerFilters(dictionary, recordOf) : 0
+    for (let i = 0; i < filters; i++) context.lose('layerFilter')
   }
   if (orderTables.length) context.handles = new Map()
   return { orderTables, keeper }

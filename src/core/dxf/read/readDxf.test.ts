@@ -557,13 +557,13 @@ test('what a save leaves out is counted, and only that', () => {
   const leader = (look: number) =>
     `302=LEADER{ 304=LEADER_LINE{ 10=1 93=${look} 305=} 303=} 301=} 170=2 93=-6`
   const doc = read(
-    `${section('TABLES', 'LTYPE 2=TRACKS 49=1 74=0 49=-1 74=4 LTYPE 5=A 2=DASHED 49=1 74=0 DIMSTYLE 2=PLAIN DIMSTYLE 2=AXES 345=A VIEW 2=Front 70=1 40=5 41=5 1001=QUILLMERE 1000=Layout1')}
+    `${section('TABLES', 'TABLE 2=LAYER 360=E3 LTYPE 2=TRACKS 49=1 74=0 49=-1 74=4 LTYPE 5=A 2=DASHED 49=1 74=0 DIMSTYLE 2=PLAIN DIMSTYLE 2=AXES 345=A VIEW 2=Front 70=1 40=5 41=5 1001=QUILLMERE 1000=Layout1')}
      ${section(
        'ENTITIES',
        `${flat} LINE 31=5 POLYLINE 66=1 VERTEX 10=1 30=2 VERTEX 10=2 30=2 SEQEND ${frame}
         LINE 1001=OTHER 1000=x 1001=THIRD 1000=y 1001=KELVANE_MARKUP 1000=z
         LINE 1001=PE_URL 1000=a.dxf LINE 102={ACAD_XDICTIONARY 360=E1 102=} LINE 102={ACAD_XDICTIONARY 360=E2 102=}
-        HATCH 2=SOLID 70=1 71=0 91=0 450=1 HATCH 2=GONE 70=0 91=1 92=2 93=1 10=0 20=0 75=0 78=0
+        HATCH 2=SOLID 70=1 71=0 91=0 450=1 1001=HATCHBACKGROUNDCOLOR 1071=-1023410171 HATCH 2=GONE 70=0 91=1 92=2 93=1 10=0 20=0 75=0 78=0
         MULTILEADER 300=CONTEXT_DATA{ 170=1 296=1 93=-5 ${leader(0)} MULTILEADER 300=CONTEXT_DATA{ ${leader(4)}
         MULTILEADER 300=CONTEXT_DATA{ 290=1 304=Note 301=} 170=2
         VIEWPORT 67=1 69=2 16=1 36=1`,
@@ -574,6 +574,8 @@ test('what a save leaves out is counted, and only that', () => {
         DICTIONARY 5=C 330=0 3=ACAD_GROUP 350=D 3=SURVEY 350=E 3=UNUSED 350=F 3=AEC_VARS 350=E 3=ASE_INDEX_DICTIONARY 350=E DICTIONARY 5=D 330=C
         DICTIONARY 5=E 330=C 3=A 350=1 DICTIONARY 5=F 330=C
         DICTIONARY 5=E1 3=COSTS 360=1 DICTIONARY 5=E2 3=ACAD_FIELD 360=1
+        DICTIONARY 5=E3 3=ACAD_LAYERFILTERS 360=E4 3=ACLYDICTIONARY 360=E5
+        DICTIONARY 5=E4 3=Walls 360=1 DICTIONARY 5=E5 3=*A1 360=1 3=*A2 360=1
         DICTIONARY 3=ACAD_ENHANCEDBLOCK 360=A1 ACAD_EVALUATION_GRAPH 5=A1 ACAD_EVALUATION_GRAPH 5=A2
         ACDBDICTIONARYWDFLT 3=Normal 350=1 3=Thick 350=2
         DICTIONARY 3=ADSK_XREC_LAYER_RECONCILED 350=1 3=ADSK_XREC_LAYER_COLOR_OVR 350=2`,
@@ -597,6 +599,8 @@ test('what a save leaves out is counted, and only that', () => {
     ['hyperlink', 1],
     ['named plot style (what has it is plotted by its colour)', 1],
     ['gradient fill (saved in one colour)', 1],
+    ['background colour of a hatch (not saved)', 1],
+    ['layer filters', 2],
     ['dynamic block (keeps its present shape)', 1],
     ['block at the end of a multileader (not saved)', 1],
     ['curved multileaders (saved straight)', 2],
