@@ -11,7 +11,7 @@ import type {
   FillItem,
   HatchItem,
   ImageItem,
-  ResolvedStyle,
+  PathItem,
   SceneItem,
   TextItem,
   WipeoutItem,
@@ -20,9 +20,11 @@ import { type HatchLineFamily, hatchFamilies } from './hatchFamilies.ts'
 import type { PlotStyleTable } from './plotStyleTable.ts'
 import { dashUnits } from './plottedLook.ts'
 
+export type PlottedLine = Pick<PathItem, 'ops' | 'style' | 'inf'>
+
 /** Those that write an outline answer how much of it they had to skip. `Later`: a promise where something is fetched. */
 export interface PlotOutput<Later = void> {
-  line(ops: PathOps, style: ResolvedStyle, dashes: readonly number[] | null): number
+  line(item: PlottedLine, dashes: readonly number[] | null): number
   /** An area, by the even-odd rule. */
   fill(item: FillItem | HatchItem): number
   /** A pattern inside the boundary of its hatch. */
@@ -80,11 +82,9 @@ function plotOutline(
   out: PlotOutput<unknown>,
 ): number {
   switch (item.kind) {
-    case 'path': {
-      const { ops, style, strokeText } = item
+    case 'path':
       // A pen's linetype would break the letters of a stroke font.
-      return out.line(ops, style, dashUnits(doc, style, strokeText ? null : table))
-    }
+      return out.line(item, dashUnits(doc, item.style, item.strokeText ? null : table))
     case 'fill':
       return out.fill(item)
     case 'hatch': {
@@ -95,7 +95,7 @@ function plotOutline(
       return out.tint(item)
     }
     case 'point':
-      return out.line(cross(item.p, markers / 3), item.style, null)
+      return out.line({ ops: cross(item.p, markers / 3), style: item.style }, null)
     case 'wipeout':
       return out.mask(item)
     case 'clipFrame':

@@ -7,6 +7,7 @@ import type { Steps } from '../../model/steps.ts'
 import type { Box, DisplayView, Document, Point } from '../../model/types.ts'
 import { LETTER_WIDTH } from '../../text/metrics.ts'
 import { sum } from '../drawn/dashes.ts'
+import { endDashes } from '../drawn/endDashes.ts'
 import { infiniteItem } from '../infiniteItem.ts'
 import { type ItemTable, PAGE_BITS, PAGE_MASK, Row } from '../itemTable.ts'
 import { readableHeight } from '../missingReference.ts'
@@ -484,7 +485,7 @@ function wideChunkEnd(paths: readonly PathItem[], from: number, end: number): nu
 }
 
 function* drawLines(frame: Frame, batches: readonly Batch[]): Steps<void> {
-  const { canvas, tracer } = frame
+  const { canvas, tracer, view } = frame
   let work = 0
   for (const { colour, opacity, width, dash, paths } of batches) {
     if (!paths.length) continue
@@ -499,7 +500,10 @@ function* drawLines(frame: Frame, batches: readonly Batch[]): Steps<void> {
       const thin: PathItem[] = []
       for (let i = from; i < to; i++) {
         if ((width > 1 || period) && tracer.isTangled(paths[i].ops)) thin.push(paths[i])
-        else tracer.strokePath(paths[i].ops, period)
+        else {
+          tracer.strokePath(paths[i].ops, period)
+          if (period) tracer.strokePath(endDashes(paths[i], dash, view.zoom), period)
+        }
         if (++work % DRAW_TICK === 0) yield
       }
       canvas.strokeStyle = colour
