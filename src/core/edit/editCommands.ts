@@ -9,7 +9,7 @@ import { hasScale, scaledLike, withoutScale } from '../dimension/drawnStyle.ts'
 import { dimRegenNote, dimRegenNotes, turnsWithPicture } from '../dimension/picture.ts'
 import { numberOf } from '../dimension/variables.ts'
 import { InsertCells, MAX_PIECES } from '../geometry/blockWalker.ts'
-import { explodeSteps } from '../geometry/explode.ts'
+import { explodeSteps, inheritFrom } from '../geometry/explode.ts'
 import { insertMatrix } from '../geometry/insertMatrix.ts'
 import { isSimilarity, isTranslation, matScale } from '../geometry/matrix.ts'
 import { spaceDoc } from '../layouts/spaces.ts'
@@ -17,7 +17,7 @@ import { clipBoundaryIds, followBoundaries, relinkClipCopies } from '../layouts/
 import { separateMarkups } from '../markups/copies.ts'
 import { markupData } from '../markups/metadata.ts'
 import { ownDimStyle, resolveDimStyle } from '../model/dimensionStyles.ts'
-import { BYBLOCK, copyEntity, getEntity, getLayer, rootOf } from '../model/document.ts'
+import { copyEntity, getEntity, getLayer, rootOf } from '../model/document.ts'
 import { type HeadOptions, headOptions } from '../model/entities.ts'
 import { headerValues } from '../model/journal.ts'
 import { isSameName } from '../model/names.ts'
@@ -221,16 +221,12 @@ function takenOut(doc: Document, e: DimensionEntity, matrix: Matrix): Entity | n
   return transformInDrawing(doc, e, matrix)
 }
 
-/** The piece by itself, with the layer, colour and lineweight that it took from its source. */
+/** The piece by itself, with what it took from its source. */
 export function ownPiece(piece: Entity, source: Entity): Entity {
-  delete piece.parent
-  piece.id = 0
-  if (source.type !== 'LWPOLYLINE') {
-    if (piece.layer === '0') piece.layer = source.layer
-    if (piece.color === BYBLOCK) piece.color = source.color
-    if (piece.lineweight === -2) piece.lineweight = source.lineweight
-  }
-  return piece
+  const own = inheritFrom(piece, source)
+  delete own.parent
+  own.id = 0
+  return own
 }
 
 /** Applies what a modify engine worked out and returns the added entities. */
