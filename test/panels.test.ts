@@ -98,6 +98,16 @@ test('the properties of a selected object are in sight with every panel open', a
   expect(isOnTop).toBe(true)
 })
 
+test('a dimension tells what it measures, also when its file says that nobody ever did', async () => {
+  await hand.draw(() => {
+    const [p1, p2, at] = [0, 10, 5].map((x) => ({ x, y: 0 }))
+    const def = { kind: 'aligned', p1, p2, at } as const
+    return [{ ...entities.makeDimension(''), def, measurement: -1 }]
+  })
+  await hand.page.evaluate(() => app.vp.setSelection([app.doc.entities[0].id]))
+  await expect.poll(() => text('#props')).toContain('Measurement10')
+})
+
 test('measures are typed as numbers, and what makes no sense is taken back', async () => {
   await hand.draw(() => [entities.makeCircle({ x: 10, y: 10 }, 5)])
   await hand.click([15, 10])

@@ -2,6 +2,7 @@
  * The Properties panel: what the selected objects have in common, or what new objects will be drawn with;
  * for a single object also its measures and texts. A change to the drawing is one undo step.
  */
+import { builtHere } from '../../src/core/dimension/picture.ts'
 import { setText } from '../../src/core/edit/editCommands.ts'
 import { shownColor } from '../../src/core/model/colors.ts'
 import { parseTransparency, transparencyText } from '../../src/core/model/document.ts'
@@ -208,8 +209,11 @@ function textLines(app: AppHost, entity: Entity): PropertyLine[] {
   return type === 'DIMENSION' ? dimensionLines(app, entity) : []
 }
 
-function dimensionLines(app: AppHost, { id, def, measurement }: DimensionEntity): PropertyLine[] {
+function dimensionLines(app: AppHost, entity: DimensionEntity): PropertyLine[] {
+  const { id, def } = entity
   if (!def) return []
+  // Files may lack it, or say -1 for one that was never measured.
+  const measurement = builtHere(app.doc, entity)?.measurement
   const isAngle = def.kind === 'angular' || def.kind === 'angular3'
   let text = ''
   if (measurement !== undefined && Number.isFinite(measurement)) {

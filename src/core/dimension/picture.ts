@@ -42,7 +42,8 @@ export function turnsWithPicture(doc: Document, e: DimensionEntity, m: Matrix): 
   return !isDrawnHere(doc, e, picture) && textsIn(doc, picture).every(isUpright)
 }
 
-function built(doc: Document, e: DimensionEntity): DimensionBuild | null {
+/** The dimension as it would be drawn here; null when it can't be. */
+export function builtHere(doc: Document, e: DimensionEntity): DimensionBuild | null {
   try {
     return e.def ? buildDimension(e.def, drawnStyle(doc, e), (name) => blockNamed(doc, name)) : null
   } catch {
@@ -65,7 +66,7 @@ export function notePicture(picture: Block): void {
 
 function isDrawnHere(doc: Document, e: DimensionEntity, picture: Block): boolean {
   if (made.has(picture) && made.get(picture) === picture.entities[0]) return true
-  const build = built(doc, e)
+  const build = builtHere(doc, e)
   return (
     build !== null &&
     build.entities.length === picture.entities.length &&
@@ -149,7 +150,7 @@ function addLosses(doc: Document, e: DimensionEntity, losses: Losses): void {
   if (losesArrows(doc, style)) losses.arrows = true
   if (e.dimType & TEXT_MOVED) losses.text = true
   for (const [change, isAsked] of UNDRAWN) if (isAsked(style, e)) losses.looks.add(change)
-  const build = built(doc, e)
+  const build = builtHere(doc, e)
   if (!picture || !build) return
   const texts = textsIn(doc, picture)
   if (!saySame(texts, build.text)) {

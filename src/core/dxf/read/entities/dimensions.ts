@@ -35,8 +35,7 @@ export function readDimension(
     text: rec.str(1),
   })
   dimension.style = rec.name(3, context.usualDimensionStyle)
-  // -1 stands for one that was never measured.
-  if (rec.has(42) && rec.num(42) !== -1) dimension.measurement = rec.num(42)
+  if (rec.has(42)) dimension.measurement = rec.num(42)
   const pairs = ownPairs(rec, isBlank(rec, dimension, context))
   const raw = moved && pairs ? pairs.filter(([code]) => !WAY_CODES.has(code)) : pairs
   dimension.raw = raw

@@ -401,7 +401,3 @@ test('entities of a type share one hidden layout, so their keys stand in one ord
   const layouts = new Set(entities.map((entity) => Object.keys(entity).join()))
   expect(layouts.size).toBe(1)
 })
-
-test('a dimension that was never measured has no measurement', () => {
-  expect(readOne('DIMENSION 2=*D1 42=-1')).not.toHaveProperty('measurement')
-})
