@@ -171,14 +171,16 @@ test('undo in a window takes back the last point, and not how that was zoomed si
   expect(await zoom()).toBeLessThan(before)
 })
 
-test('STRETCH in a window changes no dimension beyond its frame', async () => {
+test('STRETCH in a window measures anew what is within its frame, by the measured point alone', async () => {
   const quillmere = await shared().renew()
   const hand = new Drafter(() => quillmere)
   await openPlan(quillmere)
-  await hand.type('ms', 'dli', '0,0', '10,0', '5,5')
-  await hand.press('Escape')
+  await hand.type('ms', 'dli', '0,0', '10,0', '5,5', 'dli', '1000,1000', '1100,1000', '1050,1200')
   await hand.type('stretch', '8,-3', '12,3')
   expect(await hand.toast()).toBe('No objects cross that window.')
+  await hand.type('1099,999', '1101,1001', '0,0', '50,0')
+  const last = await quillmere.page.evaluate(() => app.doc.entities.at(-1))
+  expect(last).toMatchObject({ dimText: '150' })
 })
 
 test('a sheet with three windows, each with its scale and frozen layers, is worked in through one', async () => {

@@ -106,7 +106,7 @@ export class StretchTool extends Tool {
     const locked: number[] = []
     const seen = vp.seenWindow(a, b)
     const found = new Set(vp.box(a, b, true, TO_READ))
-    const measured = seen ? measuredWithin(vp.doc.entities, seen, found) : []
+    const measured = seen ? measuredWithin(vp.doc.entities, seen) : []
     for (const e of measured) if (vp.sees(e)) found.add(e.id)
     for (const entity of stillThere(vp, [...found])) {
       const among = vp.isSelectable(entity) ? ids : locked

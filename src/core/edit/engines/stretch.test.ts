@@ -2,7 +2,7 @@ import { describe, expect, test } from 'vitest'
 import { createDimension } from '../../dimension/dimension.ts'
 import { type SplineEnds, splineFromFit } from '../../geometry/curves/splineFromFit.ts'
 import { makeViewport } from '../../layouts/viewports.ts'
-import { addEntity, newDocument } from '../../model/document.ts'
+import { newDocument } from '../../model/document.ts'
 import {
   makeArc,
   makeCircle,
@@ -183,16 +183,9 @@ test('dimensions are caught by what they measure where none of their lines is', 
   const hole = { kind: 'ordinate', feature: p(30, 0), end: p(30, 20), xType: true } as const
   const doc = newDocument()
   const [sharp, far] = [angle, hole].map((def) => createDimension(doc, def))
-  const none = new Set<number>()
-  expect(measuredWithin(doc.entities, window(8, -1, 10, 1), none)).toEqual([sharp])
-  expect(measuredWithin(doc.entities, window(-1, -1, 1, 1), none)).toEqual([sharp, far])
-
-  const rims = [3, 8].map((r) => addEntity(doc, makeCircle(p(50, 50), r)))
-  const bore = createDimension(doc, { kind: 'diameter', center: p(50, 50), p: p(58, 50) })
-  const carried = rims.map(({ id }) =>
-    measuredWithin(doc.entities, window(49, 49, 51, 51), new Set([id])),
-  )
-  expect(carried).toEqual([[], [bore]])
+  createDimension(doc, { kind: 'diameter', center: p(0, 0), p: p(4, 0) })
+  expect(measuredWithin(doc.entities, window(8, -1, 10, 1))).toEqual([sharp])
+  expect(measuredWithin(doc.entities, window(-1, -1, 1, 1))).toEqual([sharp, far])
 })
 
 test('a window of a sheet is only left behind where its boundary is', () => {

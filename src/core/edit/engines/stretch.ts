@@ -95,31 +95,18 @@ export function stretcher(
 }
 
 /**
- * The dimensions of which the window holds a point that is measured, or the datum. No line of theirs has to touch it:
- * extension lines begin beside the points, and an angle may have none there. A radius only goes with its circle, which
- * has to be among the `caught`: what else lies at the centre doesn't carry it off.
+ * The dimensions that measure a point in the window, or from one there. None of their lines has to touch it: extension
+ * lines begin beside the points, and an angle may have none. Radii stay as true as they were, and other things than
+ * their circle may lie at the centre.
  */
-export function measuredWithin(
-  entities: readonly Entity[],
-  window: StretchWindow,
-  caught: ReadonlySet<number>,
-): Entity[] {
+export function measuredWithin(entities: readonly Entity[], window: StretchWindow): Entity[] {
   const { holds } = new WindowFrame(window)
-  const circles = entities.flatMap((e) =>
-    (e.type === 'CIRCLE' || e.type === 'ARC') && caught.has(e.id) ? [e] : [],
-  )
-  const isCarried = ({ def }: DimensionEntity): boolean => {
-    if (def?.kind !== 'radius' && def?.kind !== 'diameter') return true
-    const r = dist(def.center, def.p)
-    return circles.some((e) => dist(e.c, def.center) + Math.abs(e.r - r) <= SAME_CIRCLE * r)
-  }
-  return entities.filter(
-    (e) => e.type === 'DIMENSION' && grips(asInFiles(e)).some(holds) && isCarried(e),
-  )
+  return entities.filter((e) => {
+    if (e.type !== 'DIMENSION') return false
+    const isRadius = e.def?.kind === 'radius' || e.def?.kind === 'diameter'
+    return !isRadius && grips(asInFiles(e)).some(holds)
+  })
 }
-
-/** Files round what they measure. */
-const SAME_CIRCLE = 1e-3
 
 /**
  * What the window touches and can't take hold of, such as a hatch: it only moves as a whole. A VIEWPORT follows the
