@@ -92,10 +92,10 @@ export function carryAttribs(old: InsertEntity, copy: InsertEntity): InsertEntit
   const isPlaced = Math.abs(det(from)) > SAME
   if (!old.attribs?.length || !isPlaced || from.every((value, i) => value === to[i])) return copy
   // Turned back first: another scale along a slanted axis would turn the texts.
-  const turnedBack = invert(insertMatrix({ p: old.p, rot: old.rot }))
+  const turnedBack = invert(insertMatrix({ ...old, sx: 1, sy: 1 }))
   const sx = (copy.sx ?? 1) / (old.sx ?? 1)
   const sy = (copy.sy ?? 1) / (old.sy ?? 1)
-  const placed = insertMatrix({ p: copy.p, rot: copy.rot, sx, sy })
+  const placed = insertMatrix({ ...copy, sx, sy })
   copy.attribs = old.attribs.map(
     (text) => transformEntity(transformEntity(text, turnedBack), placed) as AttributeText,
   )
