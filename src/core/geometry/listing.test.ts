@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { newDocument } from '../model/document.ts'
-import { makeArc, makeLine, makePolyline } from '../model/entities.ts'
+import { makeArc, makeLine, makeMText, makePolyline } from '../model/entities.ts'
 import { listEntities, listEntity } from './listing.ts'
 
 const doc = newDocument()
@@ -27,6 +27,10 @@ test('arcs run past the zero angle, and bulged polylines along their arcs', () =
   ])
   expect(listEntity(half, doc)).toContain('length 3.1416')
   expect(listEntity({ ...half, closed: true }, doc)).toContain('length 6.2832')
+})
+
+test('a text is listed with the height that its letters have', () => {
+  expect(listEntity(makeMText(at(0, 0), 5, '{\\H2.5;Room}'), doc)).toContain('height 2.5\n')
 })
 
 test('an outline has its area, whether it is flagged closed or ends on its first corner', () => {

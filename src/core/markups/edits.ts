@@ -1,9 +1,8 @@
 /** Everything that changes markups, each as one undo step in the space shown. */
-import { replaceInRaw } from '../edit/textTokens.ts'
+import { displayText, replaceInRaw } from '../edit/textTokens.ts'
 import { addLinetype, copyEntity, getLayer } from '../model/document.ts'
 import type { Session, Tx } from '../model/session.ts'
 import type { Entity } from '../model/types.ts'
-import { mtextPlain } from '../text/mtext.ts'
 import {
   drawnWords,
   listMarkups,
@@ -265,13 +264,13 @@ export function withNumber<E extends Entity>(part: E, data: MarkupData, no: numb
   const copy = withData(part, { ...data, no })
   if (data.role !== 'text' || copy.type !== 'MTEXT') return copy
   const old = String(data.no)
+  const drawn = displayText(copy.text)
   // Someone may have worked on the text of a markup; only its number is ours.
   if (data.followUps.length) {
     copy.text = redrawnLabel(copy, data, { ...data, ...drawnWords(part, data), no })
-  } else if (new RegExp(`^${old}(?::|$)`).test(mtextPlain(copy.text))) {
-    // It may stand behind formatting codes.
-    const only = new Set([0])
-    copy.text = replaceInRaw(copy.text, old, `${no}`, {}, { mtext: true, only }).text
+  } else if (drawn === old || drawn.startsWith(`${old}:`)) {
+    const first = { mtext: true, only: new Set([0]) }
+    copy.text = replaceInRaw(copy.text, old, String(no), {}, first).text
   }
   return copy
 }

@@ -240,13 +240,23 @@ test('an answer whose line was erased in the drawing does not take the words of 
 
 test('answers stay what they are when their round is replaced throughout the drawing', () => {
   const s = reviewed({ comment: 'Wall: Raised' })
-  addFollowUp(s, uidOf(s), { text: 'Raised', rev: 'Rev.01' })
-  addFollowUp(s, uidOf(s), { text: 'Still low', rev: 'Rev.02' })
-  const said = JSON.stringify(listMarkups(s.doc))
-  expect(replaceInDocument(s, 'Rev.01', 'Rev.02')).toBe(1)
-  expect(JSON.stringify(listMarkups(s.doc))).toBe(said)
+  addFollowUp(s, uidOf(s), { text: 'Raised in Rev.01\nas asked: by 20', rev: 'Rev.01' })
+  addFollowUp(s, uidOf(s), { text: 'Still: low', rev: 'Rev.02' })
+  const said = [
+    { rev: 'Rev.01', text: 'Raised in Rev.02\nas asked: by 20' },
+    { rev: 'Rev.02', text: 'Still: low' },
+  ]
+  const markup = { comment: 'Wall: Raised', followUps: said }
+  expect(replaceInDocument(s, 'Rev.01', 'Rev.02')).toBe(2)
+  expect(listMarkups(s.doc)).toMatchObject([markup])
+  // As an editor writes the lines of a coloured text.
+  setText(s, s.doc.entities[2].id, { text: texts(s)[0].replace('\\Pas', '}\\P{\\C5;as') })
+  replaceInDocument(s, 'Rev.02: ', '')
+  expect(listMarkups(s.doc)).toMatchObject([markup])
   addFollowUp(s, uidOf(s), { text: 'Agreed', rev: 'Rev.03' })
-  expect(texts(s)[0].match(/Rev.0.: Raised/g)).toHaveLength(1)
+  expect(texts(s)).toEqual([
+    '1: Wall: Raised\\P{\\C5;Rev.01: Raised in Rev.02\\Pas asked: by 20}\\P{\\C5;Rev.02: Still: low}\\P{\\C5;Rev.03: Agreed}',
+  ])
 })
 
 test('a markup whose text is emptied is left with its number and the answers, and no comment', () => {

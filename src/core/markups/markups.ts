@@ -10,6 +10,7 @@ import { drawnBox } from '../scene/textItems.ts'
 import { mtextPlain, paragraphsOf } from '../text/mtext.ts'
 import {
   type FollowUp,
+  MARKUP_REV_MAX,
   type MarkupData,
   type MarkupKind,
   type MarkupRole,
@@ -22,7 +23,10 @@ import {
 export const MARKUP_LAYER = 'KELVANE-MARKUP'
 export const MARKUP_LINETYPE = 'DASHED'
 export const RED = 1
-const BLUE = 5
+/** How an answer begins in the text: on a line of its own, in blue. */
+const ANSWER = '\\P{\\C5;'
+/** The round before what an answer says, whatever it is called. */
+const ROUND = new RegExp(`^.{1,${MARKUP_REV_MAX}}?: `)
 const BOTTOM_LEFT = 7
 const LEAST_HEIGHT = 1e-6
 
@@ -144,7 +148,7 @@ export function markupLabel({
   const first = comment ? `${no}: ${paragraphsOf(comment)}` : String(no)
   const answers = followUps.map(({ rev, text }) => {
     const round = rev ? `${paragraphsOf(rev)}: ` : ''
-    return `\\P{\\C${BLUE};${round}${paragraphsOf(text)}}`
+    return `${ANSWER}${round}${paragraphsOf(text)}}`
   })
   return first + answers.join('')
 }
@@ -180,25 +184,21 @@ function drawnLines(
   if (drawn === mtextPlain(label)) return null
 
   // An answer goes from the line that begins with its round to that of the next.
-  const shown = (text: string) => mtextPlain(paragraphsOf(text))
   const isAt = (at: number, { rev, text }: FollowUp) =>
     drawn.startsWith(`\n${rev && `${shown(rev)}: `}${shown(text)}`, at)
   let searched = 0
-  const found = followUps.flatMap((answer, i) => {
+  const named = followUps.flatMap((answer, i) => {
     const round = answer.rev && `${shown(answer.rev)}:`
-    let at = drawn.indexOf(`\n${round || shown(answer.text)}`, searched)
-    let from = at + 1 + round.length
-    if (at < 0 && round) {
-      // The round was replaced with other texts of the drawing: what was said then still stands behind it.
-      from = lineEnding(`: ${shown(answer.text)}`, drawn, searched) + 1
-      at = from ? drawn.lastIndexOf('\n', from) : -1
-    }
-    if (at < searched) return []
+    const at = drawn.indexOf(`\n${round || shown(answer.text)}`, searched)
+    if (at < 0) return []
     // Its line was erased, and this is what the next one said in the same round.
     if (!isAt(at, answer) && followUps.slice(i + 1).some((later) => isAt(at, later))) return []
     searched = at + 1
-    return [{ answer, at, from }]
+    return [{ answer, at, from: searched + round.length }]
   })
+  // Some rounds may have been replaced with the other texts of the drawing.
+  const found =
+    named.length < followUps.length ? (answersInPlace(part.text, followUps) ?? named) : named
   const texts = new Map(
     found.map(({ answer, from }, i) => [answer, drawn.slice(from, found[i + 1]?.at).trim()]),
   )
@@ -214,14 +214,24 @@ function drawnLines(
   }
 }
 
-/** Where these words stand, from there on, that end a line after the first; -1 when they do nowhere. */
-function lineEnding(words: string, drawn: string, from: number): number {
-  for (let at = drawn.indexOf(words, from); at >= 0; at = drawn.indexOf(words, at + 1)) {
-    const end = at + words.length
-    const isEnd = end === drawn.length || drawn[end] === '\n'
-    if (isEnd && drawn.lastIndexOf('\n', at) >= from) return at
-  }
-  return -1
+const shown = (text: string): string => mtextPlain(paragraphsOf(text))
+
+/** Where each answer begins in the plain text, and what it says; null when lines came or went. */
+function answersInPlace(text: string, followUps: readonly FollowUp[]) {
+  const [comment, ...answers] = text.split(ANSWER).map(mtextPlain)
+  // An editor may have written each line of an answer like an answer of its own.
+  const lines = answers.flatMap((answer) => answer.split('\n'))
+  let end = comment.length
+  const found = followUps.map((answer) => {
+    const before = shown(answer.text)
+    const drawn = lines.splice(0, before.split('\n').length).join('\n')
+    // Where it begins with the same word as before, the round was erased.
+    const round = drawn.startsWith(before.split(/\s/, 1)[0]) ? null : ROUND.exec(drawn)
+    const at = end
+    end += 1 + drawn.length
+    return { answer, at, from: at + 1 + (round?.[0].length ?? 0) }
+  })
+  return end === mtextPlain(text).length ? found : null
 }
 
 /** The text of a markup with this record; its comment keeps the lines that it has in the drawing. */

@@ -7,12 +7,10 @@ import { dimRegenNote } from '../dimension/picture.ts'
 import { type EditOutcome, transformEntities } from '../edit/transformCommands.ts'
 import { insertMatrix } from '../geometry/insertMatrix.ts'
 import {
-  compose,
   DEG,
   det,
   dist,
   invert,
-  isSimilarity,
   mirrorLine,
   rotation,
   scaling,
@@ -93,15 +91,14 @@ export function carryAttribs(old: InsertEntity, copy: InsertEntity): InsertEntit
   const to = insertMatrix(copy)
   const isPlaced = Math.abs(det(from)) > SAME
   if (!old.attribs?.length || !isPlaced || from.every((value, i) => value === to[i])) return copy
-  const m = compose(to, invert(from))
-  // Another scale on one axis alone doesn't turn the texts of a turned block against it.
-  const turn = det(m) > 0 && !isSimilarity(m) ? (copy.rot ?? 0) - (old.rot ?? 0) : null
-  copy.attribs = old.attribs.map((attribute) => {
-    const carried = transformEntity(attribute, m) as AttributeText
-    const isFitted = attribute.type === 'TEXT' && attribute.p2
-    if (turn !== null && !isFitted) carried.rot = attribute.rot + turn
-    return carried
-  })
+  // Turned back first: another scale along a slanted axis would turn the texts.
+  const turnedBack = invert(insertMatrix({ ...old, sx: 1, sy: 1 }))
+  const sx = (copy.sx ?? 1) / (old.sx ?? 1)
+  const sy = (copy.sy ?? 1) / (old.sy ?? 1)
+  const placed = insertMatrix({ ...copy, sx, sy })
+  copy.attribs = old.attribs.map(
+    (text) => transformEntity(transformEntity(text, turnedBack), placed) as AttributeText,
+  )
   return copy
 }
 

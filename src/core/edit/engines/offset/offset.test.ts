@@ -476,13 +476,20 @@ test.each<[string, Entity, Point]>([
 
 const at = (x: number, y: number): Point => ({ x, y })
 
-test('a rectangle out of a drawing program has a parallel, though its handles lie on its corners', () => {
+test('outlines of drawing programs have parallels, though handles lie on their corners and ends', () => {
   const corners = [at(0, 0), at(40, 0), at(40, 20), at(0, 20), at(0, 0)]
   const ctrl = corners.flatMap((corner, i) => Array(i % 4 ? 3 : 2).fill(corner))
   const knots = [0, 0, 0, 0, 1, 1, 1, 2, 2, 2, 3, 3, 3, 4, 4, 4, 4]
   const source = makeSpline({ ctrl, knots, closed: true })
   const [parallel] = offsetEntity(source, 1, at(20, 5)) as PolylineEntity[]
   expect(loopMeasure(parallel.vertices).area).toBeCloseTo(38 * 18, 6)
+
+  const hill = {
+    ctrl: [at(0, 0), at(0, 0), at(10, 20), at(20, 0)],
+    knots: [0, 0, 0, 0, 1, 1, 1, 1],
+  }
+  const [above] = offsetEntity(makeSpline(hill), 1, at(10, 30))
+  expect(nearestPoint(above, at(20, 0))).toMatchObject({ x: expect.closeTo(20.894, 2) })
 })
 
 test('the parallel of a spline with an inner corner ends where it meets itself', () => {

@@ -190,10 +190,7 @@ const SLIGHT_BEND = 0.05
 const SPLINE_TOLERANCE = 1e-5
 const SPAN_STEPS = 4
 
-/**
- * A spline with corners as a polyline; null for a smooth one. Drawing programs lay the handles of a corner on the
- * corner itself, where the curve has no direction then.
- */
+/** A spline with corners as a polyline; null for a smooth one. */
 function angularOutline(e: SplineEntity): Pick<PolylineEntity, 'vertices' | 'closed'> | null {
   const curve = nurbsOf(e)
   if (!curve) return null
@@ -201,15 +198,14 @@ function angularOutline(e: SplineEntity): Pick<PolylineEntity, 'vertices' | 'clo
   const closed = isClosed({ ...curve, closed: true })
   const [t0, t1] = domain(curve)
   const knots = [...new Set(curve.U.filter((knot) => knot > t0 && knot < t1))]
-  const isCorner = (end: number, start: number): boolean => {
+  const isCorner = (end: number, start = end): boolean => {
     const [before, after] = [derivsAt(curve, end, true).d1, derivsAt(curve, start).d1]
     const speeds = Math.hypot(before.x, before.y) * Math.hypot(after.x, after.y)
-    return !speeds || dot(before, after) < Math.cos(SLIGHT_BEND) * speeds
+    // Drawing programs lay the handles of a corner on the corner itself: the curve has no direction there.
+    return dot(before, after) <= Math.cos(SLIGHT_BEND) * speeds
   }
-  const isAngular = knots.some((knot) => isCorner(knot, knot)) || (closed && isCorner(t1, t0))
-  const { x, y } = derivsAt(curve, t0).d1
-  const { x: endX, y: endY } = derivsAt(curve, t1, true).d1
-  if (!isAngular && (x || y) && (endX || endY)) return null
+  const hasAngularEnd = closed ? isCorner(t1, t0) : isCorner(t0) || isCorner(t1)
+  if (!hasAngularEnd && !knots.some((knot) => isCorner(knot))) return null
 
   const size = diagonalOf(samplePoints(curve, t0, t1, splineSteps(curve.P.length)))
   const at = (t: number) => pointAt(curve, t)
