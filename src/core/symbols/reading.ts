@@ -5,6 +5,7 @@ import { blockNamed } from '../dimension/blockNames.ts'
 import { parseDxfSteps, readDxfSteps } from '../dxf/read/readDxf.ts'
 import { unwritable } from '../dxf/write/unwritable.ts'
 import { explodedPieces, ownPiece } from '../edit/editCommands.ts'
+import { moveFile } from '../edit/fragments.ts'
 import { BlockWalker } from '../geometry/blockWalker.ts'
 import { boxOrNull } from '../geometry/bounds.ts'
 import { inheritFrom } from '../geometry/explode.ts'
@@ -23,6 +24,7 @@ import type {
   Point,
 } from '../model/types.ts'
 import { blockShownBy } from '../objects/entityNames.ts'
+import { folderOf, joinRel } from '../xref/paths.ts'
 import {
   cleanSymbolName,
   type LibrarySymbol,
@@ -143,7 +145,7 @@ export function symbolsFromDxf(src: string | Uint8Array, file?: string): Library
 
 export function* symbolsFromDxfSteps(
   src: string | Uint8Array,
-  file?: string,
+  file = 'Symbol.dxf',
 ): Steps<LibrarySymbol[]> {
   if (!src.length) throw refusal('empty file')
   if (src.length > MAX_SYMBOL_BYTES) throw refusal('file too large for a symbol')
@@ -155,6 +157,10 @@ export function* symbolsFromDxfSteps(
     throw refusal(`unreadable DXF (${error instanceof Error ? error.message : error})`)
   }
   if (doc.header.incomplete?.section) throw refusal('incomplete file')
+  // The drawings that take them lie elsewhere.
+  for (const { entities } of [doc, ...doc.blocks.values()]) {
+    for (const entity of entities) moveFile(entity, (path) => joinRel(folderOf(file), path))
+  }
   const symbols = symbolsFromDoc(doc, file)
   if (!symbols.length) throw refusal('no objects in the file')
   return symbols
