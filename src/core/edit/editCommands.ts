@@ -221,13 +221,14 @@ function takenOut(doc: Document, e: DimensionEntity, matrix: Matrix): Entity | n
   return transformInDrawing(doc, e, matrix)
 }
 
-/** The piece by itself, with the layer, colour and lineweight that it took from its source. */
+/** The piece by itself, with the look that it took from its source. */
 export function ownPiece(piece: Entity, source: Entity): Entity {
   delete piece.parent
   piece.id = 0
   if (source.type !== 'LWPOLYLINE') {
     if (piece.layer === '0') piece.layer = source.layer
     if (piece.color === BYBLOCK) piece.color = source.color
+    if (/^byblock$/i.test(piece.linetype)) piece.linetype = source.linetype
     if (piece.lineweight === -2) piece.lineweight = source.lineweight
   }
   return piece

@@ -8,7 +8,6 @@ import { explodedPieces, ownPiece } from '../edit/editCommands.ts'
 import { moveFile } from '../edit/fragments.ts'
 import { BlockWalker } from '../geometry/blockWalker.ts'
 import { boxOrNull } from '../geometry/bounds.ts'
-import { inheritFrom } from '../geometry/explode.ts'
 import { unionBox } from '../geometry/matrix.ts'
 import { cloneEntity, newDocument } from '../model/document.ts'
 import { CodedError } from '../model/errors.ts'
@@ -130,7 +129,7 @@ function placedBlock(doc: Document, entities: readonly Entity[], name: string): 
 
 function partsOf(insert: InsertEntity, doc: Document): Entity[] {
   try {
-    return explodedPieces(insert, doc).map((piece) => inheritFrom(piece, insert))
+    return explodedPieces(insert, doc)
   } catch {
     // It is stretched, and a part of it would lean.
     const { attribs = [], ...rest } = insert
