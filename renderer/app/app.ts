@@ -30,7 +30,7 @@ import { ComparePanel } from '../compare/comparePanel.ts'
 import { dialogCommands } from '../dialogs/commands.ts'
 import { loadSavedPatterns } from '../dialogs/definitions/hatchPatterns.ts'
 import { FindPanel } from '../dialogs/finding/findPanel.ts'
-import { tellLeftOut } from '../dialogs/finding/quickSelect.ts'
+import { selectAll } from '../dialogs/finding/quickSelect.ts'
 import { closePopUp, goingOn, listDialog, textDialog, toast, toastAfter } from '../dialogs/kit.ts'
 import { helpCommands, initHelpAdapter } from '../help/appHelp.ts'
 import { layoutCommands } from '../layouts/layoutActions.ts'
@@ -571,10 +571,7 @@ export class App implements AppHost {
   }
 
   selectAll(): void {
-    const { vp } = this
-    const pickable = vp.selectable().filter((entity) => vp.index.bboxOf(entity))
-    vp.setSelection(pickable.map(({ id }) => id))
-    tellLeftOut(this)
+    selectAll(this)
   }
 
   deleteSelection(): void {

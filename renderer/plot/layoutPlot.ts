@@ -1,4 +1,4 @@
-/** PRINT and PDF while a layout is shown: its sheet at 1:1, or a part of it on some paper. */
+/** PRINT and PDF while a layout is shown: its sheet at its own scale, or a part of it on some paper. */
 import { plotScaleOf } from '../../src/core/layouts/pageSetup.ts'
 import { layoutMmPerUnit } from '../../src/core/layouts/viewports.ts'
 import {
@@ -102,13 +102,13 @@ function layoutForm(app: App, layout: Layout, record: PlotSettings) {
   })
   const look = lookRows(record)
 
-  const isOneToOne = () => area.value === 'layout' && paper.value === OWN_PAPER
-  const isFitted = () => !isOneToOne() && fit.box.checked
+  const isOwnSheet = () => area.value === 'layout' && paper.value === OWN_PAPER
+  const isFitted = () => !isOwnSheet() && fit.box.checked
   // What was only rounded for reading keeps its full value.
   const n = () => (scale.value === shownScale ? startN : numberIn(scale))
   const update = () => {
-    fit.box.disabled = isOneToOne()
-    scale.disabled = isOneToOne() || fit.box.checked
+    fit.box.disabled = isOwnSheet()
+    scale.disabled = isOwnSheet() || fit.box.checked
     const isValid = n() > 0
     readout.textContent = sheetScaleText(layout, {
       paper: paper.value,
@@ -136,7 +136,7 @@ function layoutForm(app: App, layout: Layout, record: PlotSettings) {
     /** What the user must put right first, as title and text. */
     fault(): [title: string, text: string] | null {
       if (!custom.take()) return ['Invalid page size', CUSTOM_SIZE_TEXT]
-      if (isOneToOne() || isFitted() || n() > 0) return null
+      if (isOwnSheet() || isFitted() || n() > 0) return null
       return ['Invalid scale', 'Enter a scale greater than zero, for example 1 : 1.']
     },
     /** Copies the choices into the record, and answers what this plot is made with. */
@@ -155,7 +155,7 @@ function layoutForm(app: App, layout: Layout, record: PlotSettings) {
         custom: { w: customW, h: customH },
         area: area.value as PlotArea,
         fit: isFitted(),
-        layoutScale: isOneToOne() || isFitted() ? null : plotScale(n(), layoutMmPerUnit(plot)),
+        layoutScale: isOwnSheet() || isFitted() ? null : plotScale(n(), layoutMmPerUnit(plot)),
         monochrome: pair.mono.checked,
         keepGreys,
         lineweights,

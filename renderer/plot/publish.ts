@@ -1,8 +1,9 @@
 /** PUBLISH: sheets of every open drawing as the pages of one PDF. */
 import { layoutsOf } from '../../src/core/layouts/commands.ts'
+import { isFitted } from '../../src/core/layouts/pageSetup.ts'
 import { MODEL } from '../../src/core/layouts/spaces.ts'
 import { isPaperViewport } from '../../src/core/layouts/viewports.ts'
-import { isFitted, plottedArea } from '../../src/core/model/layouts.ts'
+import { plottedArea } from '../../src/core/model/layouts.ts'
 import type { Layout } from '../../src/core/model/types.ts'
 import { OWN_PAPER } from '../../src/core/plot/papers.ts'
 import { exportPdfPages } from '../../src/core/plot/pdf/exportPdf.ts'

@@ -56,13 +56,18 @@ export function resolvePoint(vp: Viewport, sx: number, sy: number, snap: boolean
   return { p, raw, marker: null, grid: isOnGrid ? grid : null }
 }
 
-/** The end of what is being drawn that is meant, unless an end in the drawing is nearer. */
-function ownEnd(vp: Viewport, raw: Point, found: SnapResult | null): SnapResult | null {
-  if (!vp.settings.kinds.has('end')) return null
-  const reach = found?.kind === 'end' ? dist(found, raw) : vp.tolWorld
-  const near = (vp.tool?.ownEnds ?? []).filter((end) => dist(end, raw) <= reach)
-  const nearest = near.sort((a, b) => dist(a, raw) - dist(b, raw))[0]
-  return nearest ? { x: nearest.x, y: nearest.y, kind: 'end' } : null
+/** A corner of what is being drawn, unless an end in the drawing is nearer. */
+function ownEnd({ tool, settings, tolWorld }: Viewport, raw: Point, found: SnapResult | null) {
+  if (!settings.kinds.has('end')) return found
+  let nearest = found
+  let reach = found?.kind === 'end' ? dist(found, raw) : tolWorld
+  for (const end of tool?.ownEnds ?? []) {
+    const distance = dist(end, raw)
+    if (distance >= reach) continue
+    nearest = { x: end.x, y: end.y, kind: 'end' }
+    reach = distance
+  }
+  return nearest
 }
 
 function snapAt(vp: Viewport, raw: Point, base: Point | null): SnapResult | null {
@@ -73,7 +78,7 @@ function snapAt(vp: Viewport, raw: Point, base: Point | null): SnapResult | null
     from: lastPoint,
     parallel: lastPoint && kinds.has('par') ? parallel?.dir : null,
   })
-  const found = ownEnd(vp, raw, inDrawing) ?? inDrawing
+  const found = ownEnd(vp, raw, inDrawing)
   const tracked = resolveTracking(found, vp.acquired, raw, tolWorld, {
     otrack: settings.otrack,
     ext: kinds.has('ext'),

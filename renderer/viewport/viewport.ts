@@ -532,19 +532,6 @@ export class Viewport {
     return this.layout ? withClipPartners(this.doc.entities, ids) : new Set(ids)
   }
 
-  /** What commands may select by themselves: what isn't hidden, beside the window, or on a locked layer. */
-  selectable(): Entity[] {
-    return this.inSight().filter((entity) => !isLocked(this.doc, entity))
-  }
-
-  /** What is neither hidden nor beside the window. */
-  inSight(): Entity[] {
-    if (!this.mspace) return this.doc.entities.filter((entity) => this.sees(entity))
-    const { minx, miny, maxx, maxy } = this.mspace.frame
-    const ids = this.box({ x: minx, y: miny }, { x: maxx, y: maxy }, true, { skipLocked: false })
-    return entitiesLeft(this.entities, ids)
-  }
-
   isSelectable(entity: Entity): boolean {
     return this.sees(entity) && !isLocked(this.doc, entity)
   }

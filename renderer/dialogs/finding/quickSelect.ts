@@ -1,4 +1,4 @@
-/** QSELECT and SELECTSIMILAR: selecting what lies in the space shown by what it is like. */
+/** Selecting what lies in the space shown: all of it, or by what it is like with QSELECT and SELECTSIMILAR. */
 import {
   type Operator,
   operatorsFor,
@@ -12,6 +12,7 @@ import {
 } from '../../../src/core/edit/quickSelect.ts'
 import { isPaperViewport } from '../../../src/core/layouts/viewports.ts'
 import type { Document, Entity } from '../../../src/core/model/types.ts'
+import { entitiesLeft } from '../../../src/core/scene/scene.ts'
 import { isIdle } from '../../app/commands/commandLine.ts'
 import type { AppHost } from '../../app/host.ts'
 import { el, labelled, modal, orCancel, toastAfter } from '../kit.ts'
@@ -61,17 +62,26 @@ export function selectSimilarCommand(app: AppHost): void {
 
 /** All there is here, also hidden or locked; through a window of a sheet only what that shows. */
 function present({ vp, doc }: AppHost): readonly Entity[] {
-  if (vp.mspace) return vp.inSight()
-  return doc.entities.filter((entity) => entity.type !== 'VIEWPORT' || !isPaperViewport(entity))
+  if (!vp.mspace) {
+    return doc.entities.filter((entity) => entity.type !== 'VIEWPORT' || !isPaperViewport(entity))
+  }
+  const { minx, miny, maxx, maxy } = vp.mspace.frame
+  const ids = vp.box({ x: minx, y: miny }, { x: maxx, y: maxy }, true, { skipLocked: false })
+  return entitiesLeft(vp.entities, ids)
 }
 
 function select(app: AppHost, found: readonly number[]): void {
   tellSelected(app, app.vp.selectWithinReach(found))
 }
 
-/** Ctrl+A: whoever moves, scales or copies all would leave the rest behind unaware. */
-export function tellLeftOut(app: AppHost): void {
-  const leftOut = present(app).filter((entity) => !app.vp.isSelectable(entity)).length
+/** Tells how many are left out: moving the others would tear the drawing apart. */
+export function selectAll(app: AppHost): void {
+  const { vp } = app
+  const all = present(app)
+  const withinReach = all.filter((entity) => vp.isSelectable(entity))
+  const drawn = withinReach.filter((entity) => vp.index.bboxOf(entity))
+  vp.setSelection(drawn.map(({ id }) => id))
+  const leftOut = all.length - withinReach.length
   if (leftOut) tellSelected(app, leftOut)
 }
 

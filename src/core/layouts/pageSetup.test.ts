@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { newLayout, paperRects, paperSides } from '../model/layouts.ts'
 import type { PageSetup } from '../model/types.ts'
-import { isPortrait, pageSetupChange, paperNameOf, plotScaleOf } from './pageSetup.ts'
+import { isFitted, isPortrait, pageSetupChange, paperNameOf, plotScaleOf } from './pageSetup.ts'
 
 const { plot: a3 } = newLayout('Sheet', 1)
 
@@ -47,4 +47,9 @@ test('a scale of its own is not announced as the standard one', () => {
     flags: 688,
     stdScale: 0,
   })
+})
+
+test('a fit counts only where the standard scale does', () => {
+  expect(isFitted(confirmed(a3, null))).toBe(true)
+  expect(isFitted({ ...a3, stdScale: 0, flags: 0 })).toBe(false)
 })

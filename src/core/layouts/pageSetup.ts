@@ -1,12 +1,10 @@
 /** What the page setup dialog shows of a layout's page setup, and what its answers change in it. */
 import {
-  FIT,
   IS_CENTRED,
   isTurned,
   PLOTS_LAYOUT,
   scaleParts,
   turnedMargins,
-  USE_STANDARD_SCALE,
   unturnedSides,
 } from '../model/layouts.ts'
 import type { PageSetup } from '../model/types.ts'
@@ -23,6 +21,9 @@ export const PAPER_SIZES: readonly (readonly [name: string, long: number, short:
 ]
 const SAME_MM = 0.6
 
+/** Bit of the flags: the standard scale holds, not the two numbers. */
+const USE_STANDARD_SCALE = 16
+const FIT = 0
 const ONE_TO_ONE = 16
 
 export interface PageChoice {
@@ -46,6 +47,11 @@ export function paperNameOf(plot: PageSetup): string | null {
 export function isPortrait(plot: PageSetup): boolean {
   const [width, height] = unturnedSides(plot)
   return isTurned(plot) !== height > width
+}
+
+/** Some files name a fit that doesn't hold, beside a scale that does. */
+export function isFitted({ stdScale, flags }: Pick<PageSetup, 'stdScale' | 'flags'>): boolean {
+  return stdScale === FIT && (flags & USE_STANDARD_SCALE) !== 0
 }
 
 /** The N of the plot scale "1:N". */

@@ -1,6 +1,5 @@
 import { expect, it } from 'vitest'
 import {
-  isFitted,
   layoutPage,
   layoutPlotRegion,
   layoutPlotWindow,
@@ -103,10 +102,4 @@ it('plots the sheet where the extents or the window have no area', () => {
   layout.plot.window.x2 = 5
   expect(layoutPlotWindow(layout.plot)).toBeNull()
   expect(layoutPlotRegion(layout, 'window')).toEqual(sheet)
-})
-
-it('fits no sheet whose own scale holds', () => {
-  const { plot } = newLayout('A', 1)
-  expect(isFitted({ ...plot, stdScale: 0 })).toBe(true)
-  expect(isFitted({ ...plot, stdScale: 0, scaleDen: 5, flags: 676 })).toBe(false)
 })

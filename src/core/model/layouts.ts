@@ -28,12 +28,8 @@ export const PLOTS_LAYOUT = 5
 export const PLOTS_EXTENTS = 1
 export const PLOTS_WINDOW = 4
 
-/** Bits of the flags of a page setup: what is plotted lies in the middle of the paper. */
+/** Bit of the flags of a page setup: what is plotted lies in the middle of the paper. */
 export const IS_CENTRED = 4
-/** The standard scale holds, not the two numbers. */
-export const USE_STANDARD_SCALE = 16
-/** The standard scale that fits what is plotted to the paper. */
-export const FIT = 0
 
 const A3 = { width: 420, height: 297 }
 
@@ -133,11 +129,6 @@ export function scaleParts({ scaleNum, scaleDen }: PageSetup): [paper: number, l
 export function paperMmPerUnit(plot: PageSetup): number {
   const [paper, layout] = scaleParts(plot)
   return (plot.units === 0 ? 25.4 : 1) * (paper / layout)
-}
-
-/** Some files name a fit that doesn't hold, beside a scale that does. */
-export function isFitted({ stdScale, flags }: PageSetup): boolean {
-  return stdScale === FIT && (flags & USE_STANDARD_SCALE) !== 0
 }
 
 type Sides = [width: number, height: number]

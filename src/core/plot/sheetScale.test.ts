@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { newLayout } from '../model/layouts.ts'
+import { placeLayout } from './pdf/placement.ts'
 import { type SheetPlot, sheetScaleText } from './sheetScale.ts'
 
 const A3 = newLayout('A3', 1)
@@ -30,4 +31,6 @@ test('a sheet that its page setup reduces is not told as 1:1', () => {
   const halved = { ...A3, plot: { ...A3.plot, scaleNum: 1, scaleDen: 2 } }
   const text = sheetScaleText(halved, { ...plot, paper: 'layout' })
   expect(text).toBe("Scale 1:2 on the layout's own paper")
+  const { warnings } = placeLayout(halved, null, { paper: 'A4', fit: false })
+  expect(warnings).toEqual(['A3: the sheet is larger than A4 at 1:2; its edges are cut off'])
 })

@@ -1,6 +1,7 @@
 /** Tells, before a layout is plotted, at which scale it will come out. */
+import { plotScaleOf } from '../layouts/pageSetup.ts'
 import { layoutMmPerUnit } from '../layouts/viewports.ts'
-import { layoutPlotRegion, type PlotArea, scaleParts } from '../model/layouts.ts'
+import { layoutPlotRegion, type PlotArea } from '../model/layouts.ts'
 import type { Box, Layout } from '../model/types.ts'
 import { CUSTOM_PAPER, type CustomPaper, OWN_PAPER, validCustomMm } from './papers.ts'
 import { PT_PER_MM, pageFit, placeOnOwnPaper } from './pdf/placement.ts'
@@ -34,8 +35,7 @@ export function sheetScaleText(
   }
   const isOwn = paper === OWN_PAPER
   if (isOwn && area === 'layout') {
-    const [onPaper, inLayout] = scaleParts(layout.plot)
-    return `Scale ${ratioText(onPaper / inLayout)} on the layout's own paper`
+    return `Scale ${ratioText(1 / plotScaleOf(layout.plot))} on the layout's own paper`
   }
 
   const { minx, miny, maxx, maxy } = layoutPlotRegion(layout, area, extents)

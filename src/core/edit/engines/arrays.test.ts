@@ -162,8 +162,10 @@ test('a symbol with a handle stays on its pipe, and on its circle', () => {
   expect(places(arrayPolar([valve], upright).add)).toEqual(['0,10', '-10,0', '0,-10'])
   const table = makeLine(p(5000, 2995), p(5000, 3005))
   doc.blocks.set('TABLE', { name: 'TABLE', base: p(0, 0), entities: [table] })
+  const tables = [makeInsert('TABLE', p(0, 0))]
   const around = { ...upright, center: p(4900, 3000), count: 2 }
-  expect(places(arrayPolar([makeInsert('TABLE', p(0, 0))], around).add)).toEqual(['-200,0'])
+  expect(places(arrayPolar(tables, around).add)).toEqual(['-200,0'])
+  expect(places(arrayPath(tables, line, { count: 1, doc }).add)).toEqual(['-5000,-3000'])
   const number = makeMText(p(10, 0), 2.5, '5', { attach: 5 })
   const { add } = arrayPolar([number], { ...upright, count: 2 })
   expect(add).toMatchObject([{ p: { x: -10 } }])

@@ -7,7 +7,7 @@ import { boxDist } from '../../geometry/boxes.ts'
 import { type CurveByLength, polylineByLength } from '../../geometry/curves/arcLength.ts'
 import { apply, compose, DEG, rotation, translation } from '../../geometry/matrix.ts'
 import { tessellate } from '../../geometry/tessellate.ts'
-import type { Document, Entity, Matrix, Point } from '../../model/types.ts'
+import type { Box, Document, Entity, Matrix, Point } from '../../model/types.ts'
 import type { EditSet } from '../editCommands.ts'
 import { emptySet, geometryError, NO_LENGTH, placed, unsupportedError } from './editSets.ts'
 import { curveOf, type DivisibleCurve } from './stations.ts'
@@ -82,7 +82,7 @@ export function arrayPolar(entities: readonly Entity[], options: PolarArray): Ar
   for (let k = 1; k < count; k++) turns.push(rotation(k * step * DEG, center.x, center.y))
   if (rotate) return copiesBy(entities, turns)
 
-  const base = options.basePoint ?? circlingPoint(entities, options.doc)
+  const base = options.basePoint ?? travelPoint(entities, options.doc)
   const moves = turns.map((turn) => {
     const { x, y } = apply(turn, base)
     return translation(x - base.x, y - base.y)
@@ -90,28 +90,21 @@ export function arrayPolar(entities: readonly Entity[], options: PolarArray): Ar
   return copiesBy(entities, moves)
 }
 
-function selectionCentre(entities: readonly Entity[], doc: Document | null = null): Point {
-  const box = boxAround(entities, doc)
-  return box ? { x: (box.minx + box.maxx) / 2, y: (box.miny + box.maxy) / 2 } : { x: 0, y: 0 }
-}
-
 /**
  * The point that follows the path or circle. A symbol alone lies there as it was placed: with a handle or a label,
  * its middle lies elsewhere. Of a centred text, only the middle is known exactly.
  */
-function travelPoint(entities: readonly Entity[], doc?: Document | null): Point {
+function travelPoint(entities: readonly Entity[], doc: Document | null = null): Point {
+  const box = boxAround(entities, doc)
   const [first, ...others] = entities
   const isPlaced = first?.type === 'INSERT' || (first?.type === 'MTEXT' && first.attach === 5)
-  return isPlaced && !others.length ? first.p : selectionCentre(entities, doc)
+  if (isPlaced && !others.length && !(box && isFarOff(first.p, box))) return first.p
+  return box ? { x: (box.minx + box.maxx) / 2, y: (box.miny + box.maxy) / 2 } : { x: 0, y: 0 }
 }
 
-/** Many a block was made with its base point at 0,0, far off from what it shows: its copies would land as far away. */
-function circlingPoint(entities: readonly Entity[], doc: Document | null = null): Point {
-  const p = travelPoint(entities, doc)
-  const box = boxAround(entities, doc)
-  const isFarOff = box && boxDist(box, p) > Math.hypot(box.maxx - box.minx, box.maxy - box.miny)
-  return isFarOff ? selectionCentre(entities, doc) : p
-}
+/** Many a block was made with its base point at 0,0, far from what it shows: its copies would land as far away. */
+const isFarOff = (p: Point, box: Box): boolean =>
+  boxDist(box, p) > Math.hypot(box.maxx - box.minx, box.maxy - box.miny)
 
 /** The originals go; all items are copies. */
 export function arrayPath(entities: readonly Entity[], path: Entity, options: PathArray): ArraySet {

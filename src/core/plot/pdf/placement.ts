@@ -1,5 +1,6 @@
 /** Where a drawing or a sheet lies on its page, in points from the lower left corner. */
 import { widened } from '../../geometry/boxes.ts'
+import { plotScaleOf } from '../../layouts/pageSetup.ts'
 import {
   IS_CENTRED,
   type LayoutPage,
@@ -231,7 +232,7 @@ export function placeLayout(
     const sheet = paper === 'layout' ? "the layout's paper" : paper
     warnings.push(
       area === 'layout' && !layoutScale
-        ? `${layout.name}: the sheet is larger than ${sheet} at 1:1; its edges are cut off`
+        ? `${layout.name}: the sheet is larger than ${sheet} at 1:${fourDigits(plotScaleOf(layout.plot))}; its edges are cut off`
         : `${layout.name}: the plot area (${area}) is larger than ${sheet} at this scale; its edges are cut off`,
     )
   }
