@@ -10,7 +10,7 @@ import { fillsWithin } from '../geometry/hatch/filledPlaces.ts'
 import { distanceToEntity, distToSegment, pointInPoly } from '../geometry/intersect.ts'
 import { boxOfPoints, cornersOf, dist, matScale } from '../geometry/matrix.ts'
 import { onArc, segmentPrim } from '../geometry/primitives.ts'
-import { clipInfinite, tessellate } from '../geometry/tessellate.ts'
+import { AREAS, clipInfinite, tessellate } from '../geometry/tessellate.ts'
 import { polar } from '../geometry/vectors.ts'
 import type { ShownContent } from '../model/shownContent.ts'
 import type {
@@ -285,9 +285,6 @@ export function selectInBox(
   }
   return selected
 }
-
-/** What is seen between its outlines, too. */
-const AREAS: ReadonlySet<Entity['type']> = new Set(['HATCH', 'SOLID', 'IMAGE', 'OLE2FRAME'])
 
 /** Whether anything at all is to be seen in the box. */
 export function showsAnythingIn(index: SpatialIndex, given: Box): boolean {
