@@ -6,11 +6,12 @@ import type { Box, Document, EllipseEntity, Entity, Point, Vertex } from '../mod
 import { bboxOf } from './bounds.ts'
 import { around, boxBetween, boxDist, INF_BOX, longerSide } from './boxes.ts'
 import { contentHits } from './contentHits.ts'
-import { ellipseRange } from './curvePoints.ts'
+import { ellipseRange, hatchLoopPoints } from './curvePoints.ts'
 import { nurbsOf } from './curves/nurbs.ts'
 import { type CurveAdaptor, curveOfNurbs } from './curves/nurbsCurve.ts'
 import { curveCurveHits, mayReach } from './curves/nurbsHits.ts'
 import { isComposite } from './drawnContent.ts'
+import { fillsWithin } from './hatch/filledPlaces.ts'
 import {
   boxOfPoints,
   dist,
@@ -372,30 +373,28 @@ export function distanceToEntity(e: Entity, p: Point, doc: Document | null = nul
       const nearest = nearestPoint(e, p, doc)
       return nearest ? dist(nearest, p) : Infinity
     }
+    case 'HATCH': {
+      const rings = e.loops.map((loop) => hatchLoopPoints(loop))
+      const isFilled = e.solid && fillsWithin(e, (loop) => pointInPoly(p, rings[loop]))
+      return isFilled ? 0 : distanceToLines(rings, p)
+    }
     default: {
       const outlines = tessellate(e, doc)
-      const isFilled = e.type === 'SOLID' || (e.type === 'HATCH' && e.solid)
-      if (isFilled && isInFill(e, outlines, (outline) => pointInPoly(p, outline))) return 0
-      let least = Infinity
-      for (const outline of outlines) {
-        if (outline.length === 1) least = Math.min(least, dist(outline[0], p))
-        for (let i = 1; i < outline.length; i++) {
-          least = Math.min(least, distToSegment(p, outline[i - 1], outline[i]))
-        }
-      }
-      return least
+      const isFilled = e.type === 'SOLID' && outlines.some((outline) => pointInPoly(p, outline))
+      return isFilled ? 0 : distanceToLines(outlines, p)
     }
   }
 }
 
-/** Whether a place is filled, by the rings around it: every other one of a hatch bounds a hole. */
-export function isInFill<Ring>(
-  e: Entity,
-  rings: readonly Ring[],
-  isAround: (ring: Ring) => boolean,
-): boolean {
-  const around = rings.filter(isAround).length
-  return e.type === 'HATCH' && e.islands !== 2 ? around % 2 === 1 : around > 0
+function distanceToLines(lines: readonly (readonly Point[])[], p: Point): number {
+  let least = Infinity
+  for (const line of lines) {
+    if (line.length === 1) least = Math.min(least, dist(line[0], p))
+    for (let i = 1; i < line.length; i++) {
+      least = Math.min(least, distToSegment(p, line[i - 1], line[i]))
+    }
+  }
+  return least
 }
 
 /** The point of an entity's outline nearest to `p`; the first of equally near ones. */

@@ -2,13 +2,14 @@
  * What the measuring commands say: units and their labels, numbers as people read them, areas and
  * perimeters of closed shapes with their arcs taken exactly.
  */
-import type { Box, Entity, HatchEntity, HatchLoop, Point } from '../model/types.ts'
+import type { Box, Entity, HatchLoop, Point } from '../model/types.ts'
 import { around, boxesTouch, widened } from './boxes.ts'
 import { area2, clipRingConvex } from './clip/clipPolygon.ts'
 import { hatchLoopVertices } from './curvePoints.ts'
 import { integral } from './curves/integral.ts'
 import { nurbsOf } from './curves/nurbs.ts'
 import { derivsAt, domain, type NurbsCurve, pointAt } from './curves/nurbsCurve.ts'
+import { fillingLoops } from './hatch/filledPlaces.ts'
 import { distToSegment, pointInPoly } from './intersect.ts'
 import { boxOfPoints, DEG, dist, mid, TAU } from './matrix.ts'
 import { MOST_DECIMALS, toPlaces } from './rounding.ts'
@@ -164,12 +165,6 @@ interface MeasuredLoop extends Measure {
 export interface HatchMeasure extends Measure {
   /** How many loops were measured. */
   loops: number
-}
-
-/** Tells which loops of a hatch have a part in what is filled: islands may end it. */
-export function fillingLoops({ loops, islands }: HatchEntity): (loop: HatchLoop) => boolean {
-  if (!islands || !loops.some(({ level }) => level === 0)) return () => true
-  return ({ level, textBox }) => level === 0 || textBox === true || (level === 1 && islands === 1)
 }
 
 /** A hatch by even-odd nesting, without what the boxes of its texts keep free. */

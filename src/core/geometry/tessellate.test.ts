@@ -8,6 +8,7 @@ import {
   makeLine,
   makePoint,
   makePolyline,
+  makeRect,
   makeSolid,
   makeSpline,
   makeXline,
@@ -120,13 +121,22 @@ describe('what blocks draw', () => {
     ])
   })
 
-  test('ends at the clip where that lies within a picture', () => {
+  test.each<[string, string, clip: [Point, Point], ends: number[]]>([
+    ['within a picture', 'PICTURE', [point(2, 1), point(12, 5)], [2, 1, 8, 5]],
+    ['within a fill that it cuts on all sides', 'FILL', [point(1, 1), point(5, 4)], [1, 1, 5, 4]],
+    ['but not in a hole', 'FILL', [point(4, 4), point(5, 5)], []],
+  ])('ends at the clip %s', (_where, name, pts, ends) => {
     const frame = { u: point(1, 0), v: point(0, 1), size: point(8, 6) }
     const picture = { ...makePoint(point(0, 0)), ...frame, type: 'IMAGE' } as unknown as Entity
+    const square = (from: number, to: number) => ({
+      pts: makeRect(point(from, from), point(to, to)).vertices,
+      closed: true,
+    })
     addBlock(doc, 'PICTURE', point(0, 0), [picture])
-    const clip = { pts: [point(2, 1), point(12, 5)], inverted: false, showFrame: true }
-    const corners = tessellate({ ...makeInsert('PICTURE', point(0, 0)), clip }, doc).flat()
-    expect(boxOfPoints(corners)).toEqual({ minx: 2, miny: 1, maxx: 8, maxy: 5 })
+    addBlock(doc, 'FILL', point(0, 0), [makeHatch([square(0, 9), square(3, 6)])])
+    const clip = { pts, inverted: false, showFrame: true }
+    const corners = tessellate({ ...makeInsert(name, point(0, 0)), clip }, doc).flat()
+    expect(Object.values(boxOfPoints(corners) ?? {})).toEqual(ends)
   })
 })
 

@@ -9,8 +9,9 @@ import type {
   SolidEntity,
 } from '../model/types.ts'
 import { BlockWalker } from './blockWalker.ts'
+import { boxesTouch } from './boxes.ts'
 import { clipPolyline } from './clip/clipOutlines.ts'
-import { worldClip } from './clip/clipPolygon.ts'
+import { type WorldClip, worldClip } from './clip/clipPolygon.ts'
 import {
   arcPoints,
   copied,
@@ -28,10 +29,11 @@ import {
   visitCells,
   visitContent,
 } from './drawnContent.ts'
-import { apply, ccwSweep, DEG, IDENTITY, TAU } from './matrix.ts'
+import { apply, boxOfPoints, ccwSweep, DEG, IDENTITY, TAU } from './matrix.ts'
 import { mleaderParts } from './parts/mleaders.ts'
 import { mlineParts } from './parts/mlines.ts'
 import { imageCorners, wipeoutRing } from './parts/rasters.ts'
+import { cross, dot, minus } from './vectors.ts'
 
 /** The ends of the part of an endless line (or ray) inside a box, or null when it misses the box. */
 export function clipInfinite(p: Point, dir: Point, ray: boolean, box: Box): [Point, Point] | null {
@@ -102,6 +104,9 @@ export function placedOutline(
   return outlines
 }
 
+/** What is seen between its outlines, too. */
+export const AREAS: ReadonlySet<Entity['type']> = new Set(['HATCH', 'SOLID', 'IMAGE', 'OLE2FRAME'])
+
 /** An INSERT cut to its clip boundary, in the coordinates of the space that holds it. */
 function clippedOutline(insert: InsertEntity, outer: ContentVisitor, tol: number): Point[][] {
   const kept: Point[][] = []
@@ -116,22 +121,54 @@ function clippedOutline(insert: InsertEntity, outer: ContentVisitor, tol: number
       // The boundary may cut off the corner cells of an array inside it.
       cells: 'all',
       visit(entity, matrix) {
-        for (const outline of placedOutline(entity, matrix, inner, tol)) {
-          for (const piece of clipPolyline(outline, boundary)) kept.push(piece)
-          // A picture ends where it is cut. Else one that is cut on all sides would have no outline.
-          if (entity.type !== 'IMAGE') continue
-          const frame = worldClip(
-            { pts: outline, inverted: false, showFrame: false },
-            copied,
-            walker,
-          )
-          for (const piece of clipPolyline(ring(boundary.poly), frame)) kept.push(piece)
+        const outlines = placedOutline(entity, matrix, inner, tol)
+        let isCut = false
+        for (const outline of outlines) {
+          const pieces = clipPolyline(outline, boundary)
+          if (pieces[0] !== outline) isCut = true
+          for (const piece of pieces) kept.push(piece)
         }
+        if (!isCut || !AREAS.has(entity.type)) return
+        for (const edge of clipEdgesWithin(outlines, boundary)) kept.push(edge)
       },
     }
     visitBlock(block, cell, inner)
   })
   return kept
+}
+
+/** Where a clip cuts an area: one that is cut on all sides would have no outline else. */
+function clipEdgesWithin(outlines: readonly Point[][], { poly, box, edges }: WorldClip): Point[][] {
+  const reach = boxOfPoints(outlines.flat())
+  if (!reach || !boxesTouch(reach, box)) return []
+  const near = edges.within(reach.minx, reach.miny, reach.maxx, reach.maxy)
+  return [...near].flatMap((i) => partsWithin(outlines, poly[i ? i - 1 : poly.length - 1], poly[i]))
+}
+
+/** The parts of a line between closed outlines, by the even-odd rule. */
+function partsWithin(outlines: readonly Point[][], a: Point, b: Point): Point[][] {
+  const d = minus(b, a)
+  const crossings: number[] = []
+  for (const outline of outlines) {
+    for (let i = 1; i < outline.length; i++) {
+      const p = minus(outline[i - 1], a)
+      const q = minus(outline[i], a)
+      const [sideP, sideQ] = [cross(d, p), cross(d, q)]
+      if (sideP > 0 === sideQ > 0) continue
+      const [alongP, alongQ] = [dot(d, p), dot(d, q)]
+      const along = alongP + ((alongQ - alongP) * sideP) / (sideP - sideQ)
+      crossings.push(along / dot(d, d))
+    }
+  }
+  crossings.sort((s, t) => s - t)
+  const at = (t: number): Point => ({ x: a.x + t * d.x, y: a.y + t * d.y })
+  const parts: Point[][] = []
+  for (let i = 1; i < crossings.length; i += 2) {
+    const from = Math.max(0, crossings[i - 1])
+    const to = Math.min(1, crossings[i])
+    if (from < to) parts.push([at(from), at(to)])
+  }
+  return parts
 }
 
 /** The outline of an entity that holds no others. */

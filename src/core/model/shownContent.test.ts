@@ -41,7 +41,7 @@ test.each([
   const index = new SpatialIndex(doc)
   const near = (y: number) => ({ minx: 4, miny: y - 0.1, maxx: 6, maxy: y + 0.1 })
   const turned = (y: number) => ({ minx: y - 0.1, miny: -6, maxx: y + 0.1, maxy: -4 })
-  const bounds = collect(doc, doc.entities, at(0, 0), null, new Effort()).map(({ box }) => box.miny)
+  const bounds = collect(doc, doc.entities, null, new Effort()).map(({ box }) => box.miny)
   const snap = { kinds: new Set(['near'] as const), budgetMs: 1e6 }
   const cuts = (y: number) => {
     const session = new Session(drawing(layer).doc)

@@ -73,16 +73,32 @@ describe('a pick', () => {
     ])
   })
 
-  test.each([4, 800])('finds what stands in a hole of a fill, which has %i corners', (count) => {
-    const ringOf = (r: number) =>
-      Array.from({ length: count }, (_, i) => ({
-        ...polar(at(0, 0), r, (i * 2 * Math.PI) / count),
-        bulge: 0,
-      }))
-    const loops = [100, 50].map((r) => ({ pts: ringOf(r), closed: true }))
-    const index = indexOf(makeCircle(at(0, 0), 5), makeHatch(loops, { solid: true }))
-    const found = [at(5.5, 0), at(20, 0), at(70, 0)].map((p) => pickEntity(index, p, 1)?.type)
-    expect(found).toEqual(['CIRCLE', undefined, 'HATCH'])
+  test.each<[string, islands: 1 | 2 | undefined, found: (string | undefined)[]]>([
+    [
+      'what stands in a hole of a fill, and the fill inside it',
+      undefined,
+      [undefined, 'LINE', 'HATCH'],
+    ],
+    ['nothing inside islands that end the fill', 1, [undefined, 'LINE', undefined]],
+    ['the fill alone where it ignores islands', 2, ['HATCH', 'HATCH', 'HATCH']],
+  ])('finds %s', (_what, islands, expected) => {
+    for (const corners of [4, 800]) {
+      const ringOf = (r: number, level?: 0 | 1) => ({
+        pts: Array.from({ length: corners }, (_, i) => ({
+          ...polar(at(0, 0), r, (i * 2 * Math.PI) / corners),
+          bulge: 0,
+        })),
+        closed: true,
+        level,
+      })
+      const loops = [ringOf(20), ringOf(100, 0), ringOf(50, 1)]
+      const fill = { ...makeHatch(loops, { solid: true }), islands }
+      const index = indexOf(makeLine(at(30, -5), at(30, 5)), fill)
+      const found = [at(40, 0), at(30.5, 0), at(0, 0), at(70, 0)].map(
+        (p) => pickEntity(index, p, 1)?.type,
+      )
+      expect(found).toEqual([...expected, 'HATCH'])
+    }
   })
 
   test('reaches exactly as far as its tolerance', () => {

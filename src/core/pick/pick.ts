@@ -4,16 +4,19 @@
  */
 import { around, boxesTouch, boxInside, INF_BOX, normBox, widened } from '../geometry/boxes.ts'
 import { CLOSELY } from '../geometry/chords.ts'
+import { hatchLoopPoints } from '../geometry/curvePoints.ts'
 import { isComposite } from '../geometry/drawnContent.ts'
-import { distanceToEntity, distToSegment, isInFill, pointInPoly } from '../geometry/intersect.ts'
+import { fillsWithin } from '../geometry/hatch/filledPlaces.ts'
+import { distanceToEntity, distToSegment, pointInPoly } from '../geometry/intersect.ts'
 import { boxOfPoints, cornersOf, dist, matScale } from '../geometry/matrix.ts'
 import { onArc, segmentPrim } from '../geometry/primitives.ts'
-import { clipInfinite, tessellate } from '../geometry/tessellate.ts'
+import { AREAS, clipInfinite, tessellate } from '../geometry/tessellate.ts'
 import { polar } from '../geometry/vectors.ts'
 import type { ShownContent } from '../model/shownContent.ts'
 import type {
   Box,
   Entity,
+  HatchEntity,
   InsertEntity,
   Matrix,
   Point,
@@ -133,7 +136,7 @@ function patternAt(
 ): Entity | null {
   const isOnLine = (e: Entity, at: Point, reach: number): boolean =>
     e.type === 'HATCH' &&
-    isWithinRings(e, at) &&
+    fillsAt(e, at) &&
     hatchLines(e).some((family) => isOnFamily(family, at, reach))
   const isWithin = (e: Entity, at: Point, matrix: Matrix) => isOnLine(e, at, tol / matScale(matrix))
   const shows = (e: Entity) =>
@@ -153,12 +156,12 @@ function colours(index: SpatialIndex, e: Entity, p: Point): boolean {
 /** Whether an area fills the place at `p`, which a hole in it doesn't. */
 function isInArea(e: Entity, p: Point): boolean {
   if (isWide(e)) return bandsDistance(e, p, around(p, 0)) === 0
-  return isFilled(e) && isWithinRings(e, p)
+  if (e.type === 'HATCH') return e.solid && fillsAt(e, p)
+  return e.type === 'SOLID' && tessellate(e).some((ring) => pointInPoly(p, ring))
 }
 
-function isWithinRings(e: Entity, p: Point): boolean {
-  const rings = tessellate(e, null, CLOSELY)
-  return rings.filter((ring) => pointInPoly(p, ring)).length % 2 === 1
+function fillsAt(e: HatchEntity, p: Point): boolean {
+  return fillsWithin(e, (loop) => pointInPoly(p, hatchLoopPoints(e.loops[loop], CLOSELY)))
 }
 
 function isFilled(e: Entity): boolean {
@@ -221,7 +224,9 @@ function outlineDistance(index: SpatialIndex, e: Entity, p: Point, near: Box): n
   const lines = longLinesOf(e)
   const isKept = isComposite(e) || e.type === 'SPLINE'
   if (!lines && !isKept) return distanceToEntity(e, p, index.doc)
-  if (lines && isFilled(e) && isInFill(e, lines, (line) => surrounds(line, p))) return 0
+  if (lines && e.type === 'HATCH' && e.solid) {
+    if (fillsWithin(e, (loop) => surrounds(lines[loop], p))) return 0
+  }
   return distanceToOutline(index, e, p, near)
 }
 
@@ -280,9 +285,6 @@ export function selectInBox(
   }
   return selected
 }
-
-/** What is seen between its outlines, too. */
-const AREAS: ReadonlySet<Entity['type']> = new Set(['HATCH', 'SOLID', 'IMAGE', 'OLE2FRAME'])
 
 /** Whether anything at all is to be seen in the box. */
 export function showsAnythingIn(index: SpatialIndex, given: Box): boolean {

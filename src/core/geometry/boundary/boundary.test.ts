@@ -16,6 +16,8 @@ import { signedLoopArea } from '../measure.ts'
 import { type BoundaryOptions, findBoundary, findBoundaryNearby } from './boundary.ts'
 import { Effort } from './effort.ts'
 
+const point = (x: number, y: number): Point => ({ x, y })
+
 describe.each([
   ['at the origin', { x: 0, y: 0 }],
   ['on a survey grid', { x: 500000, y: 5400000 }],
@@ -125,31 +127,26 @@ describe.each([
     expect(areas(sides, at(5, 5))).toEqual([expect.closeTo(100, 5)])
     expect(areas(sides, at(5, 5), { view })).toBeNull()
   })
-})
 
-test('what XCLIP hides bounds nothing', () => {
-  const doc = newDocument()
-  const shown = makeRect({ x: 1, y: 1 }, { x: 2, y: 2 })
-  addBlock(doc, 'Houses', { x: 0, y: 0 }, [shown, makeCircle({ x: 7, y: 7 }, 1)])
-  const pts = makeRect({ x: 0, y: 0 }, { x: 4, y: 4 }).vertices
-  const clip = { pts, inverted: false, showFrame: false }
-  addEntity(doc, { ...makeInsert('Houses', { x: 0, y: 0 }), clip })
-  addEntity(doc, makeRect({ x: 0, y: 0 }, { x: 9, y: 9 }))
-  const areas = findBoundary(doc, { x: 5, y: 5 })?.map(({ pts }) => signedLoopArea(pts))
-  expect(areas).toEqual([expect.closeTo(81), expect.closeTo(-1)])
-})
-
-test('a room that XCLIP cuts keeps its outline', () => {
-  const doc = newDocument()
-  const corners = makeRect({ x: 0, y: 0 }, { x: 9, y: 5 }).vertices
-  const walls = corners.map((corner, i) => makeLine(corner, corners[(i + 1) % 4]))
-  addBlock(doc, 'Room', { x: 0, y: 0 }, walls)
-  const pts = makeRect({ x: -1, y: -1 }, { x: 6, y: 6 }).vertices
-  const clip = { pts, inverted: false, showFrame: true }
-  addEntity(doc, { ...makeInsert('Room', { x: 0, y: 0 }), clip })
-  addEntity(doc, makeRect({ x: -20, y: -20 }, { x: 20, y: 20 }))
-  const areas = findBoundary(doc, { x: 3, y: 3 })?.map(({ pts }) => signedLoopArea(pts))
-  expect(areas).toEqual([expect.closeTo(45)])
+  test.each<[string, number, number, number[]]>([
+    ['beside the clip, what it hides bounds nothing', 25, 2, [10_000, -1]],
+    ['nor does it in the hidden part of a room', 11, 2, [10_000, -1]],
+    ['nor beside what shows', 3, 3, [10_000, -1]],
+    ['a room that is cut keeps its walls', 7, 2, [32]],
+  ])('of a clipped plan: %s', (_what, x, y, expected) => {
+    const doc = newDocument()
+    const corners = [point(5, 0), point(13, 0), point(13, 4), point(5, 4)]
+    const walls = corners.map((corner, i) => makeLine(corner, corners[(i + 1) % 4]))
+    const house = makeRect(point(1, 1), point(2, 2))
+    const frame = makeRect(point(-30, -30), point(60, 30))
+    addBlock(doc, 'Plan', point(0, 0), [house, ...walls, frame, makeCircle(point(20, 0), 2)])
+    const clip = { pts: [point(0, -1), point(9, 6)], inverted: false, showFrame: true }
+    addBlock(doc, 'Site', point(0, 0), [{ ...makeInsert('Plan', point(0, 0)), clip }])
+    addEntity(doc, makeInsert('Site', origin))
+    addEntity(doc, rect(-50, -50, 50, 50))
+    const areas = findBoundary(doc, at(x, y))?.map(({ pts }) => signedLoopArea(pts))
+    expect(areas).toEqual(expected.map((area) => expect.closeTo(area)))
+  })
 })
 
 test('a block of endless arrays does not hang the search', () => {

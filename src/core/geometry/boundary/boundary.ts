@@ -3,7 +3,8 @@
  * there, and the separate shapes lying inside it. Lines and arcs keep their exact shape.
  */
 import type { Box, Document, Entity, Point, PolylineLoop, Vertex } from '../../model/types.ts'
-import { around, boxInside, widened } from '../boxes.ts'
+import { around, boxesTouch, boxInside, INF_BOX, widened } from '../boxes.ts'
+import { keepsPoint } from '../clip/clipPolygon.ts'
 import { pointInLoop } from '../intersect.ts'
 import { dist, growBox } from '../matrix.ts'
 import { signedLoopArea } from '../measure.ts'
@@ -17,7 +18,7 @@ import {
   type Tolerances,
   traceFaces,
 } from './arrangement.ts'
-import { collect, type Outline } from './boundaryOutlines.ts'
+import { collect, isOnEdge, type Outline } from './boundaryOutlines.ts'
 import { Effort } from './effort.ts'
 import { followCurves } from './followCurves.ts'
 import { type EntityIndex, OutlinesNearby } from './outlinesNearby.ts'
@@ -42,7 +43,7 @@ export function findBoundary(
   p: Point,
   { view = null, gapTol = 0, entities = doc.entities, effort = new Effort() }: BoundaryOptions = {},
 ): PolylineLoop[] | null {
-  const outlines = collect(doc, entities, p, view, effort)
+  const outlines = collect(doc, entities, view, effort)
   const tolerances = tolerancesFor(boxOfOutlines(outlines), gapTol)
   return tolerances && regionAround(outlines, p, tolerances, effort)
 }
@@ -60,7 +61,7 @@ export function findBoundaryNearby(
   const bounds = index.extentAround(view)
   const tolerances = bounds && tolerancesFor(bounds, gapTol)
   if (!tolerances) return null
-  const nearby = new OutlinesNearby(index, p, view, effort)
+  const nearby = new OutlinesNearby(index, view, effort)
   const regionIn = (outlines: readonly Outline[]) => regionAround(outlines, p, tolerances, effort)
   let found: PolylineLoop[] | null = null
   for (let reach = 4 * index.cellSize; !found; reach *= 2) {
@@ -83,8 +84,35 @@ function tolerancesFor(bounds: Box, gapTol = 0): Tolerances | null {
   return Number.isFinite(size) ? { size, merge: Math.max(size, gapTol) } : null
 }
 
-/** The region that these outlines form around a point, with its islands. */
+/**
+ * The region that these outlines form around a point, with its islands. What clips hide bounds nothing, but a room
+ * that they cut open around the point is closed by its hidden walls.
+ */
 function regionAround(
+  outlines: readonly Outline[],
+  p: Point,
+  tolerances: Tolerances,
+  effort: Effort,
+): PolylineLoop[] | null {
+  const seen = outlines.filter(({ hiddenBy }) => !hiddenBy)
+  const region = regionWithin(seen, p, tolerances, effort)
+  if (seen.length === outlines.length) return region
+  const reach = region ? boxOfLoop(region[0].pts) : INF_BOX
+  /** Those that show the point. */
+  const showing = new Set<Outline['hiddenBy']>()
+  for (const { hiddenBy, box } of outlines) {
+    if (!hiddenBy || showing.has(hiddenBy) || !boxesTouch(box, reach)) continue
+    if (hiddenBy.every((clip) => keepsPoint(clip, p.x, p.y))) showing.add(hiddenBy)
+  }
+  if (!showing.size) return region
+  const walls = outlines.filter(({ hiddenBy }) => !hiddenBy || showing.has(hiddenBy))
+  const room = regionWithin(walls, p, tolerances, effort)
+  const edges = [...showing].flatMap((clips = []) => clips)
+  const isCut = room?.[0].pts.some((corner) => edges.some((clip) => isOnEdge(clip, corner)))
+  return isCut ? room : region
+}
+
+function regionWithin(
   outlines: readonly Outline[],
   p: Point,
   tolerances: Tolerances,

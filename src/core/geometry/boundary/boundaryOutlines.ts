@@ -17,9 +17,10 @@ import type {
 import { BlockWalker, InsertCells } from '../blockWalker.ts'
 import { boxOrNull } from '../bounds.ts'
 import { boxesTouch } from '../boxes.ts'
-import { clipPolyline } from '../clip/clipOutlines.ts'
+import { clipPathOps } from '../clip/clipOutlines.ts'
 import { clipOn, keepsPoint, type WorldClip, worldClip } from '../clip/clipPolygon.ts'
 import { apply, compose, growBox, IDENTITY, onSweep } from '../matrix.ts'
+import { OP_A, OP_L, OP_M, OP_SIZE } from '../outlines/pathOps.ts'
 import { type Primitive, toPrims } from '../primitives.ts'
 import { transformEntity } from '../transform.ts'
 import { polar } from '../vectors.ts'
@@ -34,6 +35,8 @@ export interface Outline {
   length: number
   /** What the segment stands for, when that is a part of an ellipse or a spline. */
   chord?: Chord
+  /** The clips of the blocks around it, when they hide it. A line that they cut is several outlines. */
+  hiddenBy?: readonly WorldClip[]
 }
 
 /** One of the equal steps along a curve. */
@@ -46,27 +49,43 @@ export interface Chord {
 /** Keeps to one budget, however often outlines are collected with it. */
 export const outlineWalker = () => new BlockWalker({ depth: MAX_DEPTH })
 
-/** The outlines of the visible entities that touch the view, as they can bound a region around `p`. */
+/** The outlines of the visible entities that touch the view. */
 export function collect(
   doc: Document,
   entities: readonly Entity[],
-  p: Point,
   view: Box | null,
   effort: Effort,
   walker = outlineWalker(),
 ): Outline[] {
   const outlines = new DistinctOutlines()
-  /** Of the blocks around what is visited. One that shows `p` may cut a room there: its hidden walls close it. */
-  const clips: WorldClip[] = []
+  let clips: readonly WorldClip[] = []
 
-  const add = (prim: Primitive, chord?: Chord): void => {
+  const add = (prim: Primitive, chord?: Chord, hiddenBy?: Outline['hiddenBy']): void => {
     const length =
       prim.k === 'seg' ? Math.hypot(prim.b.x - prim.a.x, prim.b.y - prim.a.y) : prim.r * prim.sweep
     if (!(length > 0 && length < Infinity)) return
     const box = primBox(prim)
     if (view && !boxesTouch(box, view)) return
     effort.countOutline()
-    outlines.add(chord ? { prim, box, length, chord } : { prim, box, length })
+    const outline: Outline = { prim, box, length }
+    if (chord) outline.chord = chord
+    if (hiddenBy) outline.hiddenBy = hiddenBy
+    outlines.add(outline)
+  }
+
+  const addClipped = (prim: Primitive, chord?: Chord): void => {
+    const addPart = (part: Primitive, hiddenBy?: Outline['hiddenBy']) =>
+      add(part, part === prim ? chord : undefined, hiddenBy)
+    let seen = [prim]
+    for (const clip of clips) {
+      seen = seen.flatMap((part) => {
+        const kept = keptParts(part, clip)
+        if (kept[0] === part) return part
+        for (const hidden of keptParts(part, inverse(clip))) addPart(hidden, clips)
+        return kept
+      })
+    }
+    for (const part of seen) addPart(part)
   }
 
   /** `layer` is that of the INSERT around, which entities on layer "0" take on. */
@@ -88,10 +107,9 @@ export function collect(
         // The chords of a spline through points are no equal steps along it.
         const isStepped = placed.type === 'SPLINE' && placed.ctrl.length >= 2
         const curve = placed.type === 'ELLIPSE' || isStepped ? placed : null
-        const prims = toPrims(placed, doc)
-        if (clips.length && !prims.some((prim) => isShown(prim, clips))) return
-        prims.forEach((prim, step, { length: steps }) => {
-          add(prim, curve ? { curve, step, steps } : undefined)
+        const addPrim = clips.length ? addClipped : add
+        toPrims(placed, doc).forEach((prim, step, { length: steps }) => {
+          addPrim(prim, curve ? { curve, step, steps } : undefined)
         })
         return
       }
@@ -141,11 +159,12 @@ export function collect(
       )
         continue
       const inner = compose(matrix, placed)
-      const clip = e.clip && clipOn(e) ? worldClip(e.clip, (corner) => apply(inner, corner)) : null
-      const isCut = clip && !keepsPoint(clip, p.x, p.y)
-      if (isCut) clips.push(clip)
+      const outer = clips
+      if (e.clip && clipOn(e)) {
+        clips = [...outer, worldClip(e.clip, (corner) => apply(inner, corner), walker)]
+      }
       for (const entity of block.entities) visit(entity, inner, layer)
-      if (isCut) clips.pop()
+      clips = outer
     }
     walker.leave()
   }
@@ -154,22 +173,32 @@ export function collect(
   return outlines.list
 }
 
-/** An arc that is cut is followed closely enough to tell whether any of it is left. */
-const ARC_STEPS = 32
-
-/** Whether the clipped blocks around show any of it. What shows in part bounds as a whole. */
-function isShown(prim: Primitive, clips: readonly WorldClip[]): boolean {
-  const line =
+/** The parts of a line or arc that a clip keeps: the same one when that is all of it. */
+function keptParts(prim: Primitive, clip: WorldClip): Primitive[] {
+  const whole =
     prim.k === 'seg'
-      ? [prim.a, prim.b]
-      : Array.from({ length: ARC_STEPS + 1 }, (_, i) =>
-          polar(prim.c, prim.r, prim.a0 + (prim.sweep * i) / ARC_STEPS),
-        )
-  const shown = clips.reduce(
-    (lines, clip) => lines.flatMap((piece) => clipPolyline(piece, clip)),
-    [line],
-  )
-  return shown.length > 0
+      ? [OP_M, prim.a.x, prim.a.y, OP_L, prim.b.x, prim.b.y]
+      : [OP_A, prim.c.x, prim.c.y, prim.r, prim.a0, prim.sweep]
+  const { ops, cut } = clipPathOps(whole, clip)
+  if (!cut) return [prim]
+  const parts: Primitive[] = []
+  let a: Point = { x: 0, y: 0 }
+  for (let i = 0; i < ops.length; i += OP_SIZE[ops[i]]) {
+    const p = { x: ops[i + 1], y: ops[i + 2] }
+    if (ops[i] === OP_A) {
+      parts.push({ k: 'arc', c: p, r: ops[i + 3], a0: ops[i + 4], sweep: ops[i + 5] })
+    } else if (ops[i] === OP_L) parts.push({ k: 'seg', a, b: p })
+    a = p
+  }
+  return parts
+}
+
+/** Keeps what the clip hides. */
+const inverse = (clip: WorldClip): WorldClip => ({ ...clip, inverted: !clip.inverted })
+
+/** Whether a point lies where the clip cuts. */
+export function isOnEdge(clip: WorldClip, { x, y }: Point): boolean {
+  return keepsPoint(clip, x, y) && keepsPoint(inverse(clip), x, y)
 }
 
 /** Blocks that hold others several times can stack the same outline a million times: it bounds once. */
@@ -194,7 +223,9 @@ class DistinctOutlines {
   }
 }
 
-function isSame({ prim: p }: Outline, { prim: q }: Outline): boolean {
+function isSame(a: Outline, b: Outline): boolean {
+  const [p, q] = [a.prim, b.prim]
+  if (a.hiddenBy !== b.hiddenBy) return false
   if (p.k === 'seg') {
     if (q.k !== 'seg') return false
     return (

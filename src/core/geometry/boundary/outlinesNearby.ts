@@ -38,7 +38,6 @@ function sidesOf({ x, y }: Point): Box[] {
 
 export class OutlinesNearby {
   private readonly index: EntityIndex
-  private readonly p: Point
   private readonly view: Box
   private readonly effort: Effort
   private readonly walker = outlineWalker()
@@ -47,10 +46,9 @@ export class OutlinesNearby {
   private readonly all: Outline[] = []
   private readonly large: Outline[] = []
 
-  /** Only outlines that touch `view` are found, as they can bound a region around `p`. */
-  constructor(index: EntityIndex, p: Point, view: Box, effort: Effort) {
+  /** Only outlines that touch `view` are found. */
+  constructor(index: EntityIndex, view: Box, effort: Effort) {
     this.index = index
-    this.p = p
     this.view = view
     this.effort = effort
   }
@@ -105,11 +103,11 @@ export class OutlinesNearby {
   }
 
   private collect(box: Box): void {
-    const { index, p, view, effort, walker, collected } = this
+    const { index, view, effort, walker, collected } = this
     const entities = index.query(box).filter((entity) => !collected.has(entity))
     if (!entities.length) return
     for (const entity of entities) collected.add(entity)
-    for (const outline of collect(index.shown.doc, entities, p, view, effort, walker)) {
+    for (const outline of collect(index.shown.doc, entities, view, effort, walker)) {
       this.all.push(outline)
       const keys = this.cellsOf(outline.box, MOST_CELLS)
       if (!keys) this.large.push(outline)
