@@ -182,7 +182,7 @@ function drawnLines(
   const drawn = mtextPlain(part.text)
   if (drawn === mtextPlain(label)) return null
 
-  // Rounds may have been replaced with the other texts of the drawing.
+  // A round may have been replaced with the other texts of the drawing: then its answers go by the new name.
   const rounds = Array.from(part.text.matchAll(ANSWER), ([, round]) => round)
   const isComplete = rounds.length === data.followUps.length
   const followUps = isComplete
@@ -198,7 +198,7 @@ function drawnLines(
     const round = answer.rev && `${shown(answer.rev)}:`
     const at = drawn.indexOf(`\n${round || shown(answer.text)}`, searched)
     if (at < 0) return []
-    // Its line was erased, and this is what the next one said in the same round.
+    // Where lines were erased, this may be what the next one said in the same round.
     const isOther = !isAt(at, answer) && followUps.slice(i + 1).some((later) => isAt(at, later))
     if (!isComplete && isOther) return []
     searched = at + 1
