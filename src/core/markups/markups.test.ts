@@ -238,25 +238,19 @@ test('an answer whose line was erased in the drawing does not take the words of 
   ])
 })
 
-test('answers stay what they are when their round is replaced throughout the drawing', () => {
+test('a round that is replaced throughout the drawing has its new name in the answers, too', () => {
   const s = reviewed({ comment: 'Wall: Raised' })
-  addFollowUp(s, uidOf(s), { text: 'Raised in Rev.01\nas asked: by 20', rev: 'Rev.01' })
-  addFollowUp(s, uidOf(s), { text: 'Still: low', rev: 'Rev.02' })
-  const said = [
-    { rev: 'Rev.01', text: 'Raised in Rev.02\nas asked: by 20' },
-    { rev: 'Rev.02', text: 'Still: low' },
-  ]
-  const markup = { comment: 'Wall: Raised', followUps: said }
-  expect(replaceInDocument(s, 'Rev.01', 'Rev.02')).toBe(2)
-  expect(listMarkups(s.doc)).toMatchObject([markup])
+  addFollowUp(s, uidOf(s), { text: 'Raised in Rev.01\nas asked by 20', rev: 'Rev.01' })
+  addFollowUp(s, uidOf(s), { text: 'Raised in Rev.02\nas asked by 20', rev: 'Rev.02' })
   // As an editor writes the lines of a coloured text.
-  setText(s, s.doc.entities[2].id, { text: texts(s)[0].replace('\\Pas', '}\\P{\\C5;as') })
-  replaceInDocument(s, 'Rev.02: ', '')
-  expect(listMarkups(s.doc)).toMatchObject([markup])
+  setText(s, s.doc.entities[2].id, { text: texts(s)[0].replaceAll('\\Pas', '}\\P{\\C5;as') })
+  replaceInDocument(s, 'Rev.01', 'Rev.02')
   addFollowUp(s, uidOf(s), { text: 'Agreed', rev: 'Rev.03' })
-  expect(texts(s)).toEqual([
-    '1: Wall: Raised\\P{\\C5;Rev.01: Raised in Rev.02\\Pas asked: by 20}\\P{\\C5;Rev.02: Still: low}\\P{\\C5;Rev.03: Agreed}',
-  ])
+  const raised = { rev: 'Rev.02', text: 'Raised in Rev.02\nas asked by 20' }
+  const followUps = [raised, raised, { rev: 'Rev.03', text: 'Agreed' }]
+  expect(listMarkups(s.doc)).toMatchObject([{ comment: 'Wall: Raised', followUps }])
+  const answer = '\\P{\\C5;Rev.02: Raised in Rev.02\\Pas asked by 20}'
+  expect(texts(s)).toEqual([`1: Wall: Raised${answer}${answer}\\P{\\C5;Rev.03: Agreed}`])
 })
 
 test('a markup whose text is emptied is left with its number and the answers, and no comment', () => {

@@ -23,10 +23,9 @@ import {
 export const MARKUP_LAYER = 'KELVANE-MARKUP'
 export const MARKUP_LINETYPE = 'DASHED'
 export const RED = 1
-/** How an answer begins in the text: on a line of its own, in blue. */
-const ANSWER = '\\P{\\C5;'
-/** The round before what an answer says, whatever it is called. */
-const ROUND = new RegExp(`^.{1,${MARKUP_REV_MAX}}?: `)
+const BLUE = 5
+/** How an answer begins in the text: on a line of its own, in blue, with its round. */
+const ANSWER = new RegExp(String.raw`\\P\{\\C${BLUE};([^\\{}]{1,${MARKUP_REV_MAX}}?): `, 'g')
 const BOTTOM_LEFT = 7
 const LEAST_HEIGHT = 1e-6
 
@@ -148,7 +147,7 @@ export function markupLabel({
   const first = comment ? `${no}: ${paragraphsOf(comment)}` : String(no)
   const answers = followUps.map(({ rev, text }) => {
     const round = rev ? `${paragraphsOf(rev)}: ` : ''
-    return `${ANSWER}${round}${paragraphsOf(text)}}`
+    return `\\P{\\C${BLUE};${round}${paragraphsOf(text)}}`
   })
   return first + answers.join('')
 }
@@ -176,29 +175,35 @@ function drawnLines(
   part: Entity,
   data: MarkupData,
 ): Pick<MarkupData, 'comment' | 'followUps'> | null {
-  const { no, role, followUps } = data
+  const { no, role } = data
   if (role !== 'text' || part.type !== 'MTEXT') return null
   const label = markupLabel(data)
   if (part.text === label) return null
   const drawn = mtextPlain(part.text)
   if (drawn === mtextPlain(label)) return null
 
+  // A round may have been replaced with the other texts of the drawing: then its answers go by the new name.
+  const rounds = Array.from(part.text.matchAll(ANSWER), ([, round]) => round)
+  const isComplete = rounds.length === data.followUps.length
+  const followUps = isComplete
+    ? data.followUps.map((answer, i) => ({ ...answer, rev: rounds[i] }))
+    : data.followUps
+
   // An answer goes from the line that begins with its round to that of the next.
+  const shown = (text: string) => mtextPlain(paragraphsOf(text))
   const isAt = (at: number, { rev, text }: FollowUp) =>
     drawn.startsWith(`\n${rev && `${shown(rev)}: `}${shown(text)}`, at)
   let searched = 0
-  const named = followUps.flatMap((answer, i) => {
+  const found = followUps.flatMap((answer, i) => {
     const round = answer.rev && `${shown(answer.rev)}:`
     const at = drawn.indexOf(`\n${round || shown(answer.text)}`, searched)
     if (at < 0) return []
-    // Its line was erased, and this is what the next one said in the same round.
-    if (!isAt(at, answer) && followUps.slice(i + 1).some((later) => isAt(at, later))) return []
+    // Where lines were erased, this may be what the next one said in the same round.
+    const isOther = !isAt(at, answer) && followUps.slice(i + 1).some((later) => isAt(at, later))
+    if (!isComplete && isOther) return []
     searched = at + 1
     return [{ answer, at, from: searched + round.length }]
   })
-  // Some rounds may have been replaced with the other texts of the drawing.
-  const found =
-    named.length < followUps.length ? (answersInPlace(part.text, followUps) ?? named) : named
   const texts = new Map(
     found.map(({ answer, from }, i) => [answer, drawn.slice(from, found[i + 1]?.at).trim()]),
   )
@@ -212,26 +217,6 @@ function drawnLines(
       return !text || text === shown(answer.text).trim() ? answer : { ...answer, text }
     }),
   }
-}
-
-const shown = (text: string): string => mtextPlain(paragraphsOf(text))
-
-/** Where each answer begins in the plain text, and what it says; null when lines came or went. */
-function answersInPlace(text: string, followUps: readonly FollowUp[]) {
-  const [comment, ...answers] = text.split(ANSWER).map(mtextPlain)
-  // An editor may have written each line of an answer like an answer of its own.
-  const lines = answers.flatMap((answer) => answer.split('\n'))
-  let end = comment.length
-  const found = followUps.map((answer) => {
-    const before = shown(answer.text)
-    const drawn = lines.splice(0, before.split('\n').length).join('\n')
-    // Where it begins with the same word as before, the round was erased.
-    const round = drawn.startsWith(before.split(/\s/, 1)[0]) ? null : ROUND.exec(drawn)
-    const at = end
-    end += 1 + drawn.length
-    return { answer, at, from: at + 1 + (round?.[0].length ?? 0) }
-  })
-  return end === mtextPlain(text).length ? found : null
 }
 
 /** The text of a markup with this record; its comment keeps the lines that it has in the drawing. */
