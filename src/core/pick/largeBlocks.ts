@@ -4,9 +4,9 @@
  */
 import { BlockWalker, InsertCells } from '../geometry/blockWalker.ts'
 import { boxOrNull } from '../geometry/bounds.ts'
-import { around, boxesTouch, finiteBox, INF_BOX } from '../geometry/boxes.ts'
+import { around, boxDist, boxesTouch, finiteBox, INF_BOX } from '../geometry/boxes.ts'
 import { CLOSELY } from '../geometry/chords.ts'
-import { clipOn, keepsPoint, worldClip } from '../geometry/clip/clipPolygon.ts'
+import { clipOn, keepsPoint, type WorldClip, worldClip } from '../geometry/clip/clipPolygon.ts'
 import { type ContentVisitor, visitContent } from '../geometry/drawnContent.ts'
 import {
   apply,
@@ -21,10 +21,21 @@ import {
 } from '../geometry/matrix.ts'
 import { placedOutline } from '../geometry/tessellate.ts'
 import type { ShownContent } from '../model/shownContent.ts'
-import type { Block, Box, Document, Entity, InsertEntity, Matrix, Point } from '../model/types.ts'
+import type {
+  Block,
+  Box,
+  Document,
+  Entity,
+  InsertClip,
+  InsertEntity,
+  Matrix,
+  Point,
+} from '../model/types.ts'
+import { centreOf, nearCentreOf } from './centres.ts'
+import { isLong, lineOf } from './longLines.ts'
 import { Outline } from './outlines.ts'
 import { textFramesOf } from './shownTexts.ts'
-import { reachOf, type SpatialIndex } from './spatialIndex.ts'
+import type { SpatialIndex } from './spatialIndex.ts'
 
 /** Smaller ones are taken apart whole, which is quicker from the second time on. */
 const LARGE = 20_000
@@ -46,20 +57,19 @@ export function showNear(index: SpatialIndex, e: InsertEntity, near: Box, show: 
   const seen = shown.seen(e)
   if (textFramesOf({ ...seen, block: '' }, shown.doc).some((corners) => show.text(corners))) return
   const boxes = boxesOf(shown)
-  const search = new Search(boxes, near, (entity, matrix) => {
-    return showPlaced(entity, matrix, boxes.doc, show)
-  })
-  search.enter(seen, IDENTITY, near)
+  const look: Look = (entity, matrix) => showPlaced(entity, matrix, boxes.doc, show)
+  // What a clip cuts is shown by the INSERT that has it.
+  new Search(boxes, near, look, (insert) => !clipOn(insert)).enter(seen, IDENTITY, near)
 }
 
-/** Looks at what an INSERT holds near `near`, each placed by its matrix, until `look` answers true: that is enough. */
-export function lookNear(
-  { shown }: SpatialIndex,
-  e: InsertEntity,
-  near: Box,
-  look: (entity: Entity, matrix: Matrix) => boolean,
-): void {
+/** Looks at what an INSERT shows near `near`, however deep in it, until `look` answers true: that is enough. */
+export function lookNear({ shown }: SpatialIndex, e: InsertEntity, near: Box, look: Look): void {
   new Search(boxesOf(shown), near, look).enter(shown.seen(e), IDENTITY, near)
+}
+
+/** How much an INSERT shows, in entities; a long line counts as many. */
+export function sizeOf({ shown }: SpatialIndex, e: InsertEntity): number {
+  return boxesOf(shown).sizeOf(shown.seen(e))
 }
 
 /**
@@ -74,9 +84,10 @@ export function holdsAt(
 ): boolean {
   const near = around(p, 0)
   let found = false
-  const search = new Search(boxesOf(shown), near, (entity, matrix) => {
+  const search = new Search(boxesOf(shown), near, (entity, matrix, _near, clips) => {
     const own = pointWithin(matrix, p)
-    found = own !== null && covers(entity, own, matrix)
+    const isShown = clips.every((clip) => keepsPoint(clip, p.x, p.y))
+    found = own !== null && isShown && covers(entity, own, matrix)
     return found
   })
   search.enter(shown.seen(e), IDENTITY, near)
@@ -107,9 +118,14 @@ interface BoxedBlock {
   /** Around all of it. */
   box: Box
   entities: readonly Entity[]
-  /** One for each of the entities. */
+  /** One for each of the entities; an arc is there once more, with its centre. */
   boxes: Outline
+  /** In entities, nested ones included. */
+  size: number
 }
+
+/** A line of more points counts as more than one entity. */
+const POINTS_OF_ONE = 64
 
 const EMPTY: Readonly<Box> = { minx: Infinity, miny: Infinity, maxx: -Infinity, maxy: -Infinity }
 
@@ -128,24 +144,36 @@ class BlockBoxes {
     this.known.set(block, null)
     const entities: Entity[] = []
     const spans: number[] = []
-    let around: Box | null = null
+    let whole: Box | null = null
+    let size = 0
     for (const entity of block.entities) {
+      size += this.sizeOf(entity)
       const box = this.boxOf(entity)
       if (!box) continue
       entities.push(entity)
       spans.push(box.minx, box.miny, box.maxx, box.maxy)
-      around = unionBox(around, box)
+      whole = unionBox(whole, box)
+      const centre = centreOf(entity)
+      if (!centre || boxDist(box, centre) === 0) continue
+      entities.push(entity)
+      spans.push(centre.x, centre.y, centre.x, centre.y)
+      if (nearCentreOf(entity)) whole = unionBox(whole, around(centre, 0))
     }
-    const boxed = { box: around ?? EMPTY, entities, boxes: new Outline(Float64Array.from(spans)) }
+    const boxes = new Outline(Float64Array.from(spans))
+    const boxed = { box: whole ?? EMPTY, entities, boxes, size }
     this.known.set(block, boxed)
     return boxed
   }
 
+  sizeOf(e: Entity): number {
+    if (e.type !== 'INSERT') return isLong(e) ? lineOf(e).points.length / POINTS_OF_ONE : 1
+    const block = this.doc.blocks.get(e.block)
+    return ((block && this.of(block)?.size) ?? 0) * new InsertCells(e, e.p).count
+  }
+
   private boxOf(e: Entity): Box | null {
-    if (e.type !== 'INSERT') {
-      const box = unionBox(boxOrNull(e, this.doc), textBox(e, this.doc))
-      return box && reachOf(e, box)
-    }
+    if (e.type === 'XLINE' || e.type === 'RAY') return around(e.p, 0)
+    if (e.type !== 'INSERT') return unionBox(boxOrNull(e, this.doc), textBox(e, this.doc))
     const block = this.doc.blocks.get(e.block)
     if (!block) return null
     const content = this.of(block)
@@ -205,21 +233,27 @@ const MOST_WORK = 500_000
 const SHOWING = 50
 const MAX_DEPTH = 64
 
+/**
+ * Looks at an entity, placed by the matrix and cut by the clips around it, and answers whether that is enough. What is
+ * near is given in the entity's own coordinates.
+ */
+type Look = (e: Entity, matrix: Matrix, near: Box, clips: readonly WorldClip[]) => boolean
+
 class Search {
   private readonly boxes: BlockBoxes
   private readonly near: Box
-  /** A clip shows what is there or hides it; elsewhere, it has to be cut out. */
-  private readonly isPoint: boolean
-  /** Looks at an entity, placed by the matrix, and answers whether that is enough. */
-  private readonly look: (e: Entity, matrix: Matrix) => boolean
+  private readonly look: Look
+  /** Whether an INSERT is looked into; else it is looked at. */
+  private readonly isOpen: (insert: InsertEntity) => boolean
   private readonly path: Block[] = []
+  private readonly clips: WorldClip[] = []
   private left = MOST_WORK
 
-  constructor(boxes: BlockBoxes, near: Box, look: Search['look']) {
+  constructor(boxes: BlockBoxes, near: Box, look: Look, isOpen: Search['isOpen'] = () => true) {
     this.boxes = boxes
     this.near = near
-    this.isPoint = near.minx === near.maxx && near.miny === near.maxy
     this.look = look
+    this.isOpen = isOpen
   }
 
   /** `near` in the coordinates of what holds the INSERT, which `outer` places. */
@@ -235,19 +269,27 @@ class Search {
       this.left -= 1
       const matrix = compose(outer, cells.matrix(cell))
       const nearCell = this.nearWithin(matrix)
-      const isHidden = this.isPoint && !showsAt(insert, { x: nearCell.minx, y: nearCell.miny })
-      if (!isHidden && boxesTouch(content.box, nearCell)) this.showCell(content, matrix, nearCell)
+      if (!boxesTouch(content.box, nearCell)) continue
+      if (insert.clip && clipOn(insert)) this.showClipped(insert.clip, content, matrix, nearCell)
+      else this.showCell(content, matrix, nearCell)
     }
     path.pop()
+  }
+
+  private showClipped(boundary: InsertClip, content: BoxedBlock, matrix: Matrix, near: Box): void {
+    const clip = worldClip(boundary, (p) => apply(matrix, p))
+    if (!clip.inverted && !boxesTouch(clip.box, this.near)) return
+    this.clips.push(clip)
+    this.showCell(content, matrix, near)
+    this.clips.pop()
   }
 
   private showCell({ entities, boxes }: BoxedBlock, matrix: Matrix, near: Box): void {
     for (const i of boxes.near(near)) {
       if (this.left <= 0) return
       const entity = entities[i]
-      const isOpen = entity.type === 'INSERT' && (this.isPoint || !clipOn(entity))
-      if (isOpen) this.enter(entity, matrix, near)
-      else if (this.look(entity, matrix)) this.left = 0
+      if (entity.type === 'INSERT' && this.isOpen(entity)) this.enter(entity, matrix, near)
+      else if (this.look(entity, matrix, near, this.clips)) this.left = 0
       else this.left -= SHOWING
     }
   }
@@ -261,16 +303,6 @@ class Search {
       return INF_BOX
     }
   }
-}
-
-/** Whether the clip of an INSERT, if it has one, shows a point of its block. */
-function showsAt({ clip }: InsertEntity, { x, y }: Point): boolean {
-  if (!clip || !clipOn({ clip })) return true
-  return keepsPoint(
-    worldClip(clip, (p) => p),
-    x,
-    y,
-  )
 }
 
 /** Answers true once `show` has seen enough. */

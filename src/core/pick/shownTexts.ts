@@ -10,11 +10,12 @@ import { isComposite, visitContent } from '../geometry/drawnContent.ts'
 import { apply, boxOfPoints, cornersOf, IDENTITY, unionBox } from '../geometry/matrix.ts'
 import { mleaderParts } from '../geometry/parts/mleaders.ts'
 import { makeInsert } from '../model/entities.ts'
-import type { Block, Box, Document, Entity, Matrix, Point } from '../model/types.ts'
+import type { Block, Box, Document, Entity, InsertEntity, Matrix, Point } from '../model/types.ts'
 import { missingReferenceLabel } from '../scene/missingReference.ts'
 import { mtextCorners } from '../scene/textItems.ts'
 import { textCorners, textFrame } from '../text/metrics.ts'
 import { mtextPlain } from '../text/mtext.ts'
+import { nearCentreOf } from './centres.ts'
 
 const ATT_INVISIBLE = 1
 
@@ -64,8 +65,8 @@ function cornersOfText(e: Entity, doc: Document): readonly Point[] | null {
 const MOST_PIECES = 2000
 
 /**
- * The box around all the texts of an entity, also of those that a layer hides for now: an index keeps its boxes
- * when layers change. A block is looked through once, however often it is inserted.
+ * The box around all the texts of an entity and the centres of arcs in its block, also of those that a layer hides for
+ * now: an index keeps its boxes when layers change. A block is looked through once, however often it is inserted.
  */
 export class TextBounds {
   private readonly doc: Document
@@ -88,12 +89,12 @@ export class TextBounds {
     const block = e.type === 'INSERT' && !clipOn(e) && this.doc.blocks.get(e.block)
     if (!block || missingReferenceLabel(e, block)) return this.around(e)
     let box = e.attribs?.length ? this.around({ ...e, block: '' }) : null
-    const texts = this.ofBlock(block)
-    if (!texts) return box
+    const content = this.ofBlock(block)
+    if (!content) return box
     const cells = new InsertCells(e, block.base)
     for (const cell of cells.corners()) {
       const matrix = cells.matrix(cell)
-      box = unionBox(box, boxOfPoints(cornersOf(texts).map((p) => apply(matrix, p))))
+      box = unionBox(box, boxOfPoints(cornersOf(content).map((p) => apply(matrix, p))))
     }
     return box
   }
@@ -102,10 +103,25 @@ export class TextBounds {
   private ofBlock({ name, base }: Block): Box | null {
     let box = this.ofBlocks.get(name)
     if (box === undefined) {
-      box = this.around(makeInsert(name, base))
+      const insert = makeInsert(name, base)
+      box = unionBox(this.around(insert), boxOfPoints(this.centresIn(insert)))
       this.ofBlocks.set(name, box)
     }
     return box
+  }
+
+  private centresIn(insert: InsertEntity): Point[] {
+    const centres: Point[] = []
+    visitContent(insert, IDENTITY, {
+      doc: this.doc,
+      walker: new BlockWalker({ pieces: MOST_PIECES }),
+      cells: 'corners',
+      visit(entity, matrix) {
+        const centre = nearCentreOf(entity)
+        if (centre) centres.push(apply(matrix, centre))
+      },
+    })
+    return centres
   }
 
   private around(e: Entity): Box | null {

@@ -83,11 +83,18 @@ describe('the snap under the pointer', () => {
     expect(crossing).toMatchObject({ y: expect.closeTo(5, 9) })
   })
 
-  test('is the centre of an arc that lies aside of it, among whatever lies between', () => {
+  test('is the centre of an arc wherever that lies, also after an edit, and keeps out nothing on the way', () => {
     const between = Array.from({ length: 200 }, (_, i) => makeArc(at(i / 9, -30), 90, 50, 70))
-    const index = indexOf(...between, makeArc(at(0, 0), 40, 30, 60), makeLine(at(9, 9), at(10, 9)))
-    expect(findSnap(index, at(0.4, 0.3), 1)).toMatchObject({ x: 0, y: 0, kind: 'cen' })
+    const index = indexOf(...between, makeArc(at(0, 0), 900, 30, 31), makeLine(at(9, 9), at(10, 9)))
+    const centre = { x: 0, y: 0, kind: 'cen' }
+    expect(findSnap(index, at(0.4, 0.3), 1)).toMatchObject(centre)
     expect(findSnap(index, at(9.3, 9), 0.4)).toMatchObject({ x: 9, y: 9, kind: 'end' })
+    const { entities } = index.doc
+    const { id } = entities[200]
+    entities[200] = { ...makeArc(at(0, 50), 900, 30, 31), id }
+    index.update([id])
+    expect(findSnap(index, at(0.4, 0.3), 1)).toBeNull()
+    expect(findSnap(index, at(0.4, 50), 1)).toMatchObject({ ...centre, y: 50 })
   })
 
   test('is found on curves where they cross lines', () => {
@@ -151,27 +158,56 @@ describe('INSERTs', () => {
     expect(findSnap(index, at(-20, 33), 0.1)).toMatchObject(inner)
   })
 
-  test('with blocks or long lines in them offer centres aside of their arcs, and corners', () => {
-    const doc = newDocument()
-    addBlock(doc, 'TREE', at(0, 0), [makeCircle(at(0, 0), 1)])
-    const contour = makePolyline(Array.from({ length: 1e5 }, (_, i) => at(i, 300 + (i % 2))))
-    const bend = makeArc(at(50, 50), 40, 30, 60)
-    addBlock(doc, 'SITE', at(0, 0), [makeInsert('TREE', at(0, 0)), bend, contour])
-    addEntity(doc, makeInsert('SITE', at(0, 0)))
+  test('are crossed and met however large they are', () => {
+    const doc = withPieces(501)
+    doc.blocks.get('B')!.entities.push(makeCircle(at(50, 50), 30))
+    addEntity(doc, makeLine(at(0, 68), at(99, 68)))
     const index = new SpatialIndex(doc)
-    const snap = (p: Point) => findSnap(index, p, 0.5, { budgetMs: 1e6 })
-    expect(snap(at(50.1, 50))).toMatchObject({ x: 50, y: 50, kind: 'cen' })
-    expect(snap(at(7e4, 300.1))).toMatchObject({ x: 7e4, y: 300, kind: 'end' })
+    expect(findSnap(index, at(74.1, 68), 0.5, only('int'))).toMatchObject({
+      x: expect.closeTo(74),
+      y: expect.closeTo(68),
+    })
+    const { x, y } = findSnap(index, at(33, 25), 0.9, only('near'))!
+    expect(Math.hypot(x - 50, y - 50)).toBeCloseTo(30)
   })
 
-  test('offer only the points that their clip shows', () => {
-    const doc = withPieces(5)
-    const pts = [at(-1, 15), at(9, 25)]
-    Object.assign(doc.entities[0], { clip: { pts, inverted: false, showFrame: true } })
-    const index = new SpatialIndex(doc)
-    expect(findSnap(index, at(3, 20), 0.1)).toMatchObject({ kind: 'end' })
-    expect(findSnap(index, at(3, 10), 0.1)).toBeNull()
+  test.each([100, 1e5])('offer the corners of a line of %i points', (count) => {
+    const doc = newDocument()
+    const contour = makePolyline(Array.from({ length: count }, (_, i) => at(i, i % 2)))
+    addBlock(doc, 'MAP', at(0, 0), [contour])
+    addEntity(doc, makeInsert('MAP', at(0, 0)))
+    const corner = at(0.7 * count, 0)
+    const options = { budgetMs: 1e6 }
+    expect(findSnap(new SpatialIndex(doc), corner, 0.2, options)).toMatchObject(corner)
   })
+
+  test('offer the centre of a bend that lies beside all that they show', () => {
+    const doc = newDocument()
+    addBlock(doc, 'BEND', at(10, 0), [makeArc(at(0, 0), 10, 0, 90)])
+    addBlock(doc, 'PIPE', at(0, 0), [makeInsert('BEND', at(0, 0))])
+    addEntity(doc, makeInsert('PIPE', at(10 * Math.SQRT1_2, 10 * Math.SQRT1_2), { rot: 45 }))
+    expect(findSnap(new SpatialIndex(doc), at(0, 0.1), 0.5, only('cen'))).toMatchObject({
+      x: expect.closeTo(0),
+      y: expect.closeTo(0),
+    })
+  })
+
+  test.each([5, 501])(
+    'offer only what their clip shows of %i lines, in other blocks too',
+    (count) => {
+      const doc = withPieces(count)
+      const pts = [at(-1, 15), at(9, 25)]
+      Object.assign(doc.entities[0], { clip: { pts, inverted: false, showFrame: true } })
+      addBlock(doc, 'SHEET', at(0, 0), [doc.entities[0]])
+      addEntity(doc, makeInsert('SHEET', at(0, 50)))
+      const index = new SpatialIndex(doc)
+      for (const up of [0, 50]) {
+        expect(findSnap(index, at(3, 20 + up), 0.1)).toMatchObject({ kind: 'end' })
+        expect(findSnap(index, at(3, 18 + up), 0.1)).toMatchObject({ kind: 'near' })
+        expect(findSnap(index, at(3, 10 + up), 0.1)).toBeNull()
+      }
+    },
+  )
 })
 
 test('two contours of 50000 vertices that cross under the pointer are tested only there', () => {

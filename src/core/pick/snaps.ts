@@ -3,31 +3,29 @@
  * nearest. The search is bounded, since zoomed out everything is near: only the nearest entities are
  * looked at, and what measures outlines stops when its time is up.
  */
-import { around, boxDist } from '../geometry/boxes.ts'
-import { clipOn, keepsPoint } from '../geometry/clip/clipPolygon.ts'
-import { insertCellClips } from '../geometry/clip/insertClips.ts'
+import { around, boxDist, INF_BOX } from '../geometry/boxes.ts'
 import { contentHits } from '../geometry/contentHits.ts'
 import type { CurveAdaptor } from '../geometry/curves/nurbsCurve.ts'
 import { curveCurveHits } from '../geometry/curves/nurbsHits.ts'
 import { isComposite } from '../geometry/drawnContent.ts'
-import { explode } from '../geometry/explode.ts'
 import {
   curveHits,
   exactCurve,
   intersections,
   mayFill,
+  nearestOnPrimitive,
   nearestPoint,
   runAlong,
 } from '../geometry/intersect.ts'
-import { apply, boxOfPoints, cornersOf, dist, invert } from '../geometry/matrix.ts'
+import { dist } from '../geometry/matrix.ts'
 import { plSegs, segPoint } from '../geometry/polylineParams.ts'
 import { type Primitive, primsIntersections } from '../geometry/primitives.ts'
 import { type SnapPoint, snapPoints } from '../geometry/snapPoints.ts'
-import { transformEntity } from '../geometry/transform.ts'
 import { along, minus, unit } from '../geometry/vectors.ts'
-import { makeLine, makePolyline } from '../model/entities.ts'
-import type { Box, Document, Entity, InsertEntity, Matrix, Point } from '../model/types.ts'
-import { lookNear } from './largeBlocks.ts'
+import { makeLine } from '../model/entities.ts'
+import type { Box, Document, Entity, Point } from '../model/types.ts'
+import { outlineOf, type Part, partsNear, pointsOf } from './insertParts.ts'
+import { sizeOf } from './largeBlocks.ts'
 import {
   asVertex,
   isLong,
@@ -44,10 +42,10 @@ import type { ExtensionPath } from './tracking.ts'
 
 const SNAP_CANDIDATES = 150
 const SNAP_BUDGET_MS = 8
-/** Crossings are sought among so many of the nearest entities. */
+/** Crossings are sought among so many of the nearest entities, and of the nearest pieces of a large INSERT. */
 const INT_CANDIDATES = 40
-/** Larger blocks are not taken apart for snapping. */
-const INSERT_SNAP_LIMIT = 500
+/** An INSERT that shows more isn't taken apart: only what it has near the pointer is looked at. */
+const MOST_TAKEN_APART = 500
 
 /** A snapped point; the fields after `from` are tracking's. */
 export interface SnapResult extends Point {
@@ -91,6 +89,8 @@ const RANK: ReadonlyMap<SnapKind, number> = new Map(SNAP_KINDS.map((kind, rank) 
 /** An entity whose outline is near the pointer. */
 interface NearEntity {
   e: Entity
+  /** Of a large INSERT. */
+  parts?: readonly Part[]
   pieces: readonly Primitive[]
   /** The curve of an ellipse or a spline, made when first crossed. */
   curve?: CurveAdaptor | null
@@ -117,15 +117,17 @@ export function findSnap(
   let rim = 0
 
   const candidates = nearestCandidates(index, p, tol, maxCandidates, options.exclude)
+  /** Of large INSERTs. */
+  const partsOf = new Map<Entity, readonly Part[]>()
+  // The other half of the time is for outlines.
+  const isEnough = () => now() - started > budgetMs / 2
   for (const { e } of candidates.inQueryOrder) {
     if (isLong(e)) offerPoints(e, best)
     else {
-      // The other half is for outlines.
-      const isSpent = () => now() - started > budgetMs / 2
-      const points = isDeep(index, e)
-        ? [...ownSnapPoints(index, e), ...pointsNear(index, e, around(p, tol), isSpent)]
-        : entitySnapPoints(index, e)
-      for (const point of points) {
+      if (e.type === 'INSERT' && sizeOf(index, e) > MOST_TAKEN_APART) {
+        partsOf.set(e, partsNear(index, e, around(p, tol), isEnough))
+      }
+      for (const point of entitySnapPoints(index, e, partsOf.get(e))) {
         best.offer(point, point.kind, e.id)
         if (point.r && hole.offer(point, point.kind, e.id)) rim = point.r
       }
@@ -133,7 +135,7 @@ export function findSnap(
     if (best.takes('gcen')) best.offer(geometricCenter(e), 'gcen', e.id)
   }
   try {
-    offerFromOutlines(index, candidates.nearestFirst, best, from, tick)
+    offerFromOutlines(index, candidates.nearestFirst, partsOf, best, from, tick)
   } catch (error) {
     if (error !== SPENT) throw error
   }
@@ -151,6 +153,7 @@ const SPENT = new Error('The time for snapping is up.')
 function offerFromOutlines(
   index: SpatialIndex,
   candidates: readonly Candidate[],
+  partsOf: ReadonlyMap<Entity, readonly Part[]>,
   best: BestSnap,
   from: Point | null | undefined,
   tick: Tick,
@@ -159,7 +162,7 @@ function offerFromOutlines(
   const near: NearEntity[] = []
   for (const { e } of candidates) {
     tick()
-    const found = nearEntity(index, e, best, tick)
+    const found = nearEntity(index, e, partsOf.get(e), best, tick)
     if (found && found.distance <= best.tol) near.push(found)
   }
   near.sort((a, b) => a.distance - b.distance)
@@ -171,21 +174,23 @@ function offerFromOutlines(
       if (best.takes('tan')) for (const q of tangentPoints(e, from)) best.offer(q, 'tan', e.id)
     }
   }
-  const [first] = near
-  if (!first || !best.takes('near')) return
-  tick()
-  best.offer(onCurve(index, first, best), 'near', first.e.id)
+  if (!best.takes('near')) return
+  for (const found of near) {
+    tick()
+    if (best.offer(onCurve(index, found, best), 'near', found.e.id)) return
+  }
 }
 
 /**
- * A spline and what a block shows are followed in chords. A line that ends on a chord may not reach the curve, and
- * TRIM finds no crossing there.
+ * Splines and blocks are followed in chords. A line that ends on a chord may not reach the curve, and TRIM finds no
+ * crossing there.
  */
-function onCurve(index: SpatialIndex, { e, nearest }: NearEntity, { p, tol }: BestSnap): Point {
+function onCurve(index: SpatialIndex, found: NearEntity, { p, tol }: BestSnap): Point {
+  const { e, nearest } = found
   const u = e.type === 'SPLINE' || isComposite(e) ? unit(minus(nearest, p)) : null
   if (!u) return nearest
   const across = makeLine(along(nearest, u, -tol), along(nearest, u, tol))
-  return exactCrossing(index, [across, e], nearest, tol)
+  return exactCrossing(index, [{ e: across }, found], nearest, tol)
 }
 
 class BestSnap {
@@ -283,29 +288,42 @@ function nearestCandidates(
 function nearEntity(
   index: SpatialIndex,
   e: Entity,
+  parts: readonly Part[] | undefined,
   { p, tol }: BestSnap,
   tick: Tick,
 ): NearEntity | null {
   try {
-    if (e.type === 'INSERT' && !isTakenApart(index, e)) return null
-    const pieces = piecesNear(index, e, around(p, tol), tick)
+    const near = around(p, tol)
+    const pieces = parts
+      ? nearestPieces(index, parts, p, near, tick)
+      : piecesNear(index, e, near, tick)
     const nearest =
       e.type === 'ELLIPSE' ? nearestPoint(e, p, index.doc) : nearestOnPieces(pieces, p, tick)
-    return nearest && { e, pieces, nearest, distance: dist(nearest, p) }
+    return nearest && { e, parts, pieces, nearest, distance: dist(nearest, p) }
   } catch (error) {
     if (error === SPENT) throw error
     return null
   }
 }
 
-/** Whether an INSERT shows few enough pieces, nested ones included, to have an outline here. */
-function isTakenApart(index: SpatialIndex, e: InsertEntity): boolean {
-  const leaves = index._leafCount(e.block) * cellCount(e)
-  return leaves > 0 && leaves <= INSERT_SNAP_LIMIT
-}
-
-function cellCount(e: InsertEntity): number {
-  return Math.max(1, e.cols || 1) * Math.max(1, e.rows || 1)
+/** Of a large INSERT, what is nearest: two that lie over each other cross in more places than there is time for. */
+function nearestPieces(
+  index: SpatialIndex,
+  parts: readonly Part[],
+  p: Point,
+  near: Box,
+  tick: Tick,
+): Primitive[] {
+  const pieces = parts.flatMap((part) => {
+    tick()
+    return outlineOf(index, part, near)
+  })
+  if (pieces.length <= INT_CANDIDATES) return pieces
+  return pieces
+    .map((piece) => ({ piece, distance: dist(nearestOnPrimitive(piece, p), p) }))
+    .sort((a, b) => a.distance - b.distance)
+    .slice(0, INT_CANDIDATES)
+    .map(({ piece }) => piece)
 }
 
 /** Offers where the nearest entities cross. */
@@ -317,7 +335,7 @@ function offerCrossings(
 ): void {
   const count = Math.min(near.length, INT_CANDIDATES)
   const before = best.found
-  let crossed: readonly [Entity, Entity] | null = null
+  let crossed: readonly [NearEntity, NearEntity] | null = null
   for (let i = 0; i < count; i++) {
     for (let j = i + 1; j < count; j++) {
       tick()
@@ -328,12 +346,12 @@ function offerCrossings(
         if (isFill && runAlong(a.pieces, b.pieces, q)) continue
         const { found } = best
         best.offer(q, 'int', a.e.id)
-        if (best.found !== found) crossed = [a.e, b.e]
+        if (best.found !== found) crossed = [a, b]
       }
     }
   }
   const { found } = best
-  if (found && found !== before && crossed?.some(isComposite)) {
+  if (found && found !== before && crossed?.some(({ e }) => isComposite(e))) {
     Object.assign(found, exactCrossing(index, crossed, found, best.tol))
   }
 }
@@ -353,14 +371,15 @@ function crossingsOrNone(a: Entity, b: Entity, doc: Document): readonly Point[] 
 /** Blocks are crossed on their chords; the curves themselves cross a little beside that. */
 function exactCrossing(
   index: SpatialIndex,
-  crossed: readonly [Entity, Entity],
+  crossed: readonly Pick<NearEntity, 'e' | 'parts'>[],
   { x, y }: Point,
   tol: number,
 ): Point {
   const q = { x, y }
   const { shown } = index
   const { doc } = shown
-  const [first, second] = crossed.map((entity) => {
+  const [first, second] = crossed.map(({ e: entity, parts }) => {
+    if (parts) return parts.map(({ shape }) => shape)
     const e = shown.seen(entity)
     if (!isComposite(e)) return [e]
     const shapes: Entity[] = []
@@ -436,52 +455,19 @@ function offerPoints(e: PointedEntity, best: BestSnap): void {
   }
 }
 
-/** What an entity offers by itself; an INSERT also offers the points of the pieces in its block. */
-function entitySnapPoints(index: SpatialIndex, e: Entity): readonly SnapPoint[] {
-  if (e.type !== 'INSERT') return ownSnapPoints(index, e)
-  return keptPoints.get(index, e, () => [...ownSnapPoints(index, e), ...blockSnapPoints(index, e)])
-}
-
-/** Whether a block is large, or holds others: then only what it has near the pointer offers points. */
-function isDeep(index: SpatialIndex, e: Entity): e is InsertEntity {
-  if (e.type !== 'INSERT') return false
-  const content = index.shown.doc.blocks.get(index.shown.seen(e).block)?.entities ?? []
-  const isLarge = content.length * cellCount(e) > INSERT_SNAP_LIMIT
-  return isLarge || content.some(({ type }) => type === 'INSERT')
-}
-
-function pointsNear(
+/** What an entity offers by itself; an INSERT also offers the points of its parts, a large one of those `near`. */
+function entitySnapPoints(
   index: SpatialIndex,
-  e: InsertEntity,
-  near: Box,
-  isSpent: () => boolean,
-): SnapPoint[] {
-  const found: SnapPoint[] = []
-  lookNear(index, e, near, (entity, matrix) => {
-    try {
-      for (const part of partsNear(entity, matrix, near)) {
-        const points = snapPoints(transformEntity(part, matrix))
-        found.push(...points.filter(({ kind }) => kind !== 'ins'))
-        if (isSpent()) break
-      }
-    } catch {
-      // A part that would lean has no such points.
-    }
-    return isSpent()
-  })
-  if (!clipOn(e)) return found
-  const clips = [...insertCellClips(e, index.doc.blocks.get(e.block)?.base)]
-  return found.filter(({ x, y }) => clips.some(({ clip }) => keepsPoint(clip, x, y)))
-}
-
-/** What of an entity in a block can have points near: of a long line, such as a contour of a map, the segments there. */
-function partsNear(e: Entity, matrix: Matrix, near: Box): Entity[] {
-  if (e.type === 'INSERT' || e.type === 'HATCH') return []
-  if (e.type !== 'LWPOLYLINE' || !isLong(e)) return [e]
-  const back = invert(matrix)
-  const own = boxOfPoints(cornersOf(near).map((corner) => apply(back, corner)))!
-  const line = lineOf(e)
-  return segmentsNear(line, own).map((i) => makePolyline(segmentEnds(line, i).map(asVertex)))
+  e: Entity,
+  near?: readonly Part[],
+): readonly SnapPoint[] {
+  if (e.type !== 'INSERT') return ownSnapPoints(index, e)
+  const withParts = (parts: readonly Part[]) => [
+    ...ownSnapPoints(index, e),
+    ...parts.flatMap(pointsOf),
+  ]
+  if (near) return withParts(near)
+  return keptPoints.get(index, e, () => withParts(partsNear(index, e, INF_BOX, () => false)))
 }
 
 function ownSnapPoints(index: SpatialIndex, e: Entity): readonly SnapPoint[] {
@@ -490,27 +476,4 @@ function ownSnapPoints(index: SpatialIndex, e: Entity): readonly SnapPoint[] {
   } catch {
     return []
   }
-}
-
-function blockSnapPoints(index: SpatialIndex, given: InsertEntity): SnapPoint[] {
-  const { doc } = index.shown
-  const insert = index.shown.seen(given)
-  const block = doc.blocks.get(insert.block)
-  const pieces = (block?.entities.length ?? 0) * cellCount(insert)
-  if (!block || pieces === 0 || pieces > INSERT_SNAP_LIMIT) return []
-  const pointsOf = (e: InsertEntity): SnapPoint[] => {
-    try {
-      return explode(e, doc)
-        .flatMap((piece) => ownSnapPoints(index, piece))
-        .filter(({ kind }) => kind !== 'ins')
-    } catch {
-      return []
-    }
-  }
-  if (!clipOn(insert)) return pointsOf(insert)
-  const points: SnapPoint[] = []
-  for (const { view, clip } of insertCellClips(insert, block.base)) {
-    for (const point of pointsOf(view)) if (keepsPoint(clip, point.x, point.y)) points.push(point)
-  }
-  return points
 }

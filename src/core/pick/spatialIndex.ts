@@ -10,7 +10,7 @@
  * Nothing here notices that the content of a block changed. After such a change make a new index.
  */
 import { bboxOf as kernelBox } from '../geometry/bounds.ts'
-import { finiteOrNull, INF_BOX, normBox, widened } from '../geometry/boxes.ts'
+import { boxDist, finiteOrNull, INF_BOX, normBox, widened } from '../geometry/boxes.ts'
 import { clipOn } from '../geometry/clip/clipPolygon.ts'
 import { dist, unionBox } from '../geometry/matrix.ts'
 import { vpFrozen } from '../layouts/frozenLayers.ts'
@@ -26,6 +26,7 @@ import { IdIndex } from '../scene/idIndex.ts'
 import { bandReach } from '../scene/outlines.ts'
 import { isCheaperAnew } from '../scene/rebuilding.ts'
 import { drawnBox } from '../scene/textItems.ts'
+import { centreOf } from './centres.ts'
 import { Extent, Grid, grown } from './indexGrid.ts'
 import { BOX_CHUNK, BoxAllowance, insertBoxSteps } from './insertBox.ts'
 import { TextBounds } from './shownTexts.ts'
@@ -70,23 +71,11 @@ export function isAttributeWithinReach(
   return isShown && isWithinReach(content, insert) && !isLocked(content.doc, attribute)
 }
 
-/** The centre of a flatter arc lies too far away to lay the arc in all cells up to there. */
-const FARTHEST_CENTRE = 10
-
-/** Where an entity is found beside its lines: its insertion point, or the centre that an arc turns around. */
-function holdOf(e: Entity, { minx, miny, maxx, maxy }: Box): Point | null {
-  if (e.type === 'INSERT' || e.type === 'TEXT' || e.type === 'MTEXT') return e.p
-  if (e.type !== 'ARC' && e.type !== 'ELLIPSE') return null
-  const r = e.type === 'ARC' ? e.r : Math.hypot(e.major.x, e.major.y)
-  return r <= FARTHEST_CENTRE * Math.max(maxx - minx, maxy - miny) ? e.c : null
-}
-
-/** Grown by that point, and by the width of a polyline. */
-export function reachOf(e: Entity, box: Box): Box {
+/** Grown by the insertion point of an INSERT or text and by the width of a polyline, where they are found too. */
+function reachOf(e: Entity, box: Box): Box {
   if (e.type === 'LWPOLYLINE' && e.width && e.width > 0) return widened(box, bandReach(e.width))
-  const hold = holdOf(e, box)
-  if (!hold) return box
-  const { x, y } = hold
+  if (e.type !== 'INSERT' && e.type !== 'TEXT' && e.type !== 'MTEXT') return box
+  const { x, y } = e.p
   if (!Number.isFinite(x) || !Number.isFinite(y)) return box
   return {
     minx: Math.min(box.minx, x),
@@ -393,10 +382,13 @@ export class SpatialIndex {
 
   /** From a point to where the entity may be found, its insertion point or centre included. */
   reachDistance(entry: number, p: Point): number {
-    const e = this.entityAt(entry)
-    // Nothing lies between an arc and its centre: there it mustn't keep out what does.
-    if (e.type !== 'ARC' && e.type !== 'ELLIPSE') return distanceToBox(this.reaches, entry, p)
-    return Math.min(distanceToBox(this.boxes, entry, p), dist(e.c, p))
+    const { reaches } = this
+    const at = 4 * entry
+    const dx = Math.max(reaches[at] - p.x, 0, p.x - reaches[at + 2])
+    const dy = Math.max(reaches[at + 1] - p.y, 0, p.y - reaches[at + 3])
+    const distance = Math.sqrt(dx * dx + dy * dy)
+    const centre = distance > 0 && centreOf(this.entityAt(entry))
+    return centre ? Math.min(distance, dist(centre, p)) : distance
   }
 
   /** Where the entity stands in the drawing order now. */
@@ -572,6 +564,8 @@ export class SpatialIndex {
     for (let row = r0; row <= r1; row++) {
       for (let column = c0; column <= c1; column++) grid.append(row * grid.columns + column, entry)
     }
+    const centre = this.centreCell(entry)
+    if (centre >= 0) grid.append(centre, entry)
   }
 
   /** Looks through each cell once: one stray object far away has a whole drawing lie in a single cell. */
@@ -592,6 +586,8 @@ export class SpatialIndex {
       for (let row = r0; row <= r1; row++) {
         for (let column = c0; column <= c1; column++) cells.add(row * grid.columns + column)
       }
+      const centre = this.centreCell(entry)
+      if (centre >= 0) cells.add(centre)
     }
     const isGone = (entry: number): boolean => states[entry] === NOT_PLACED
     for (const cell of cells) grid.clear(cell, isGone)
@@ -604,10 +600,21 @@ export class SpatialIndex {
     return grid.rangeOf(reaches[at], reaches[at + 1], reaches[at + 2], reaches[at + 3])
   }
 
+  /** Where a centre lies; -1 for what has none beside it. */
+  private centreCell(entry: number): number {
+    const centre = centreOf(this.entityAt(entry))
+    if (!centre) return -1
+    const { x, y } = centre
+    const [column, row] = this.grid.rangeOf(x, y, x, y)
+    return row * this.grid.columns + column
+  }
+
   private isFound(entry: number, box: Box): boolean {
-    return (
-      this.reachTouches(entry, box) && !(this.frozenHere && this.isFrozenHere(this.entityAt(entry)))
-    )
+    if (!this.reachTouches(entry, box)) {
+      const centre = centreOf(this.entityAt(entry))
+      if (!centre || boxDist(box, centre) > 0) return false
+    }
+    return !(this.frozenHere && this.isFrozenHere(this.entityAt(entry)))
   }
 
   private reachTouches(entry: number, box: Box): boolean {
@@ -639,13 +646,6 @@ export class SpatialIndex {
     this.leaves.set(name, count)
     return count
   }
-}
-
-function distanceToBox(boxes: Float64Array, entry: number, p: Point): number {
-  const at = 4 * entry
-  const dx = Math.max(boxes[at] - p.x, 0, p.x - boxes[at + 2])
-  const dy = Math.max(boxes[at + 1] - p.y, 0, p.y - boxes[at + 3])
-  return Math.sqrt(dx * dx + dy * dy)
 }
 
 function writeBox(boxes: Float64Array, entry: number, box: Readonly<Box>): void {
