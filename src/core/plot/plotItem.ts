@@ -5,13 +5,14 @@
  */
 import { OP_L, OP_M, type PathOps } from '../geometry/outlines/pathOps.ts'
 import type { Box, Document, Point } from '../model/types.ts'
+import { endDashes } from '../scene/drawn/endDashes.ts'
 import { infiniteItem } from '../scene/infiniteItem.ts'
 import { readableHeight } from '../scene/missingReference.ts'
 import type {
   FillItem,
   HatchItem,
   ImageItem,
-  PathItem,
+  ResolvedStyle,
   SceneItem,
   TextItem,
   WipeoutItem,
@@ -20,11 +21,9 @@ import { type HatchLineFamily, hatchFamilies } from './hatchFamilies.ts'
 import type { PlotStyleTable } from './plotStyleTable.ts'
 import { dashUnits } from './plottedLook.ts'
 
-export type PlottedLine = Pick<PathItem, 'ops' | 'style' | 'inf'>
-
 /** Those that write an outline answer how much of it they had to skip. `Later`: a promise where something is fetched. */
 export interface PlotOutput<Later = void> {
-  line(item: PlottedLine, dashes: readonly number[] | null): number
+  line(ops: PathOps, style: ResolvedStyle, dashes: readonly number[] | null): number
   /** An area, by the even-odd rule. */
   fill(item: FillItem | HatchItem): number
   /** A pattern inside the boundary of its hatch. */
@@ -52,6 +51,8 @@ export interface Plot {
   markers: number
   /** The size of a pixel where a screen shows all of the page. */
   pixel: number
+  /** The unit of dashes in drawing units: in a window of a sheet it can be that of the paper. */
+  dashUnit?: number
   table?: PlotStyleTable | null
   losses: Losses
 }
@@ -78,13 +79,17 @@ export function plotItem<Later>(
 
 function plotOutline(
   item: Exclude<SceneItem, TextItem | ImageItem>,
-  { doc, markers, table, losses }: Plot,
+  { doc, markers, dashUnit, table, losses }: Plot,
   out: PlotOutput<unknown>,
 ): number {
   switch (item.kind) {
-    case 'path':
+    case 'path': {
+      const { ops, style, strokeText } = item
       // A pen's linetype would break the letters of a stroke font.
-      return out.line(item, dashUnits(doc, item.style, item.strokeText ? null : table))
+      const dashes = dashUnits(doc, style, strokeText ? null : table)
+      const ends = dashes ? endDashes(item, dashes, dashUnit) : []
+      return out.line(ends.length ? ops.concat(ends) : ops, style, dashes)
+    }
     case 'fill':
       return out.fill(item)
     case 'hatch': {
@@ -95,7 +100,7 @@ function plotOutline(
       return out.tint(item)
     }
     case 'point':
-      return out.line({ ops: cross(item.p, markers / 3), style: item.style }, null)
+      return out.line(cross(item.p, markers / 3), item.style, null)
     case 'wipeout':
       return out.mask(item)
     case 'clipFrame':

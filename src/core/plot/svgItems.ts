@@ -3,7 +3,6 @@ import { DEG } from '../geometry/matrix.ts'
 import type { PathOps } from '../geometry/outlines/pathOps.ts'
 import type { Matrix, Point } from '../model/types.ts'
 import { standIns } from '../scene/draw/canvasText.ts'
-import { endDashes } from '../scene/drawn/endDashes.ts'
 import { pictureMatrix, pictureOpacity } from '../scene/drawn/pictures.ts'
 import { letterSpacing, ruleWidth, shownLayout } from '../scene/drawn/texts.ts'
 import type {
@@ -19,7 +18,7 @@ import { fontSize } from '../text/metrics.ts'
 import type { LaidOutGlyph } from '../text/mtextLayout.ts'
 import { decimal, length } from './decimals.ts'
 import { finiteSeg, type HatchLineFamily } from './hatchFamilies.ts'
-import type { PlotOutput, PlottedLine } from './plotItem.ts'
+import type { PlotOutput } from './plotItem.ts'
 import type { PlotStyleTable } from './plotStyleTable.ts'
 import { type ColorOptions, colorRgb, lineweightMm, runRgb, writtenDashes } from './plottedLook.ts'
 import { rgb, svgPathData, xmlEscape } from './svgText.ts'
@@ -83,12 +82,10 @@ export class SvgWriter implements PlotOutput<Promise<void> | undefined> {
     this.thinnest = MIN_LW_MM * this.units
   }
 
-  line(item: PlottedLine, dashes: readonly number[] | null): number {
-    const { ops, style } = item
+  line(ops: PathOps, style: ResolvedStyle, dashes: readonly number[] | null): number {
     const { d, bad } = this.path(ops)
-    const ends = dashes ? this.path(endDashes(item, dashes)).d : ''
     this.lines.push(
-      `<path d="${d}${ends}" ${this.stroke(style)}${this.dashed(dashes)}${this.opacity(style)}/>`,
+      `<path d="${d}" ${this.stroke(style)}${this.dashed(dashes)}${this.opacity(style)}/>`,
     )
     return bad
   }

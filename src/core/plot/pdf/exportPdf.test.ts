@@ -161,6 +161,25 @@ test('dots of lines and hatches have some length, as some viewers leave out othe
   }
 })
 
+test.each([
+  ['the paper', 1, 2],
+  ['the model', 0, 0.25],
+])(
+  'a dashed line ends with a dash in a window whose dashes go by %s',
+  async (_name, psltscale, mm) => {
+    const doc = drawing(makeLine(at(0, 0), at(270, 0), { linetype: 'DASHED' }))
+    doc.linetypes.set('DASHED', { name: 'DASHED', description: '', pattern: [10, -5] })
+    doc.header.psltscale = psltscale
+    const viewport = {
+      ...makeViewport(at(0, 0), at(100, 100)),
+      viewCenter: at(0, 0),
+      viewHeight: 1000,
+    }
+    const layout = { ...newLayout('Sheet', 1), entities: [viewport] }
+    expect(firstLine((await plotted(doc, { layout })).text)).toBeCloseTo(mm * PT_PER_MM, 2)
+  },
+)
+
 test('a point is as small on a sheet with a part of the drawing as on one with all of it', async () => {
   const doc = drawing(makePoint(at(0, 0)), makePoint(at(4e5, 3e5)))
   const cross = async (viewHeight: number) => {

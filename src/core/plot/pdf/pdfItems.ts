@@ -1,7 +1,7 @@
 /** The items of a scene as the operators of a page. */
+import type { PathOps } from '../../geometry/outlines/pathOps.ts'
 import type { Document } from '../../model/types.ts'
 import { sum } from '../../scene/drawn/dashes.ts'
-import { endDashes } from '../../scene/drawn/endDashes.ts'
 import { pictureOpacity } from '../../scene/drawn/pictures.ts'
 import type {
   FillItem,
@@ -12,7 +12,7 @@ import type {
   WipeoutItem,
 } from '../../scene/sceneItems.ts'
 import { finiteSeg, type HatchLineFamily } from '../hatchFamilies.ts'
-import type { PlotOutput, PlottedLine } from '../plotItem.ts'
+import type { PlotOutput } from '../plotItem.ts'
 import { type ColorOptions, colorRgb, lineweightMm, writtenDashes } from '../plottedLook.ts'
 import type { PdfLook, PdfOptions } from './options.ts'
 import { colorOperands, type PdfPage } from './pdfPage.ts'
@@ -63,13 +63,11 @@ export class PdfItems implements PlotOutput<Promise<void> | undefined> {
     this.pixelsOf = options.imageRgba ?? ((bitmap) => bitmap as ReturnType<typeof this.pixelsOf>)
   }
 
-  line(item: PlottedLine, dashes: readonly number[] | null): number {
-    const { place } = this.page
-    const { operators, bad } = pdfPath(item.ops, place)
+  line(ops: PathOps, style: ResolvedStyle, dashes: readonly number[] | null): number {
+    const { operators, bad } = pdfPath(ops, this.page.place)
     if (!operators) return bad
-    const onPage = this.strokeIn(item.style, dashes, this.dashScale)
-    const ends = onPage ? pdfPath(endDashes(item, onPage, place.k), place).operators : ''
-    this.page.write(`${operators}${ends}S\n`)
+    this.strokeIn(style, dashes, this.dashScale)
+    this.page.write(`${operators}S\n`)
     return bad
   }
 
@@ -155,21 +153,14 @@ export class PdfItems implements PlotOutput<Promise<void> | undefined> {
     if (isClipped) page.leave()
   }
 
-  /** Answers the dashes on the page; null for a solid line. */
-  private strokeIn(
-    style: ResolvedStyle,
-    dashes: readonly number[] | null,
-    scale: number,
-  ): number[] | null {
+  private strokeIn(style: ResolvedStyle, dashes: readonly number[] | null, scale: number): void {
     const { color, width, opacity } = this.ink(style)
     const onPage = dashes?.map((dash) => dash * scale)
     const period = onPage ? sum(onPage) : 0
     // A pattern shorter than this can't be seen.
     const isDashed = onPage && period >= 1 && period <= MAX_REAL
-    const written = isDashed ? writtenDashes(onPage, MIN_LW_PT) : null
-    const pattern = written?.map(real).join(' ') ?? ''
+    const pattern = isDashed ? writtenDashes(onPage, MIN_LW_PT).map(real).join(' ') : ''
     this.page.strokeAs(`${color} RG\n${width} w\n[${pattern}] 0 d\n`, opacity)
-    return written
   }
 
   private ink(style: ResolvedStyle): Ink {

@@ -160,7 +160,9 @@ class SheetDrawing {
     // No larger than where the page shows the whole drawing, whatever part of it is shown, and however large.
     const markers = Math.min(markerSize(scene.bbox), markerSize(page.area))
     const pixel = pixelIn(page.area)
-    const plot: Plot = { doc, reach, markers, pixel, table: this.options.plotStyle, losses }
+    const dashUnit = dashScale / page.place.k
+    const table = this.options.plotStyle
+    const plot: Plot = { doc, reach, markers, pixel, dashUnit, table, losses }
     this.items.dashScale = dashScale
     // Marks reach beyond the box of their point.
     const around = seen && widened(seen, markers)

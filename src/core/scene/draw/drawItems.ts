@@ -43,8 +43,8 @@ const MAKE_TICK = 1024
 const STROKE_CHUNK = 16384
 /** Most dots or bars in one path: one with very many pieces takes the canvas far longer than several paths. */
 const MARK_CHUNK = 2048
-/** Wide lines take a canvas far longer in one path with very many pieces: about 3000 points are enough for them. */
-const WIDE_CHUNK = 10_000
+/** Wide and dashed lines take a canvas far longer in one path with very many pieces: about 3000 points are enough. */
+const COSTLY_CHUNK = 10_000
 const TINT_SPACING_PX = 2
 
 /** What stays the same for a whole drawing. `view` is upright. */
@@ -478,9 +478,9 @@ function* drawDots(frame: Frame, paints: readonly Paint[]): Steps<void> {
 }
 
 /** At most `end`. */
-function wideChunkEnd(paths: readonly PathItem[], from: number, end: number): number {
+function costlyChunkEnd(paths: readonly PathItem[], from: number, end: number): number {
   let to = from
-  for (let size = 0; to < end && size < WIDE_CHUNK; to++) size += paths[to].ops.length
+  for (let size = 0; to < end && size < COSTLY_CHUNK; to++) size += paths[to].ops.length
   return to
 }
 
@@ -491,10 +491,10 @@ function* drawLines(frame: Frame, batches: readonly Batch[]): Steps<void> {
     if (!paths.length) continue
     const period = sum(dash)
     // Where translucent lines cross, another stroke would show.
-    const isCostly = width > 1 && opacity === 1
+    const isCostly = (width > 1 || period) && opacity === 1
     for (let from = 0, to = 0; from < paths.length; from = to) {
       to = Math.min(paths.length, from + STROKE_CHUNK)
-      if (isCostly) to = wideChunkEnd(paths, from, to)
+      if (isCostly) to = costlyChunkEnd(paths, from, to)
       canvas.beginPath()
       /** Only thin solid lines are quick however often they cross. */
       const thin: PathItem[] = []
@@ -502,7 +502,7 @@ function* drawLines(frame: Frame, batches: readonly Batch[]): Steps<void> {
         if ((width > 1 || period) && tracer.isTangled(paths[i].ops)) thin.push(paths[i])
         else {
           tracer.strokePath(paths[i].ops, period)
-          if (period) tracer.strokePath(endDashes(paths[i], dash, view.zoom), period)
+          if (period) tracer.strokePath(endDashes(paths[i], dash, 1 / view.zoom), period)
         }
         if (++work % DRAW_TICK === 0) yield
       }

@@ -33,6 +33,23 @@ test('wide contour lines, and selected ones, are stroked a few at a time: a canv
   expect(Math.max(...strokes)).toBeLessThan(5000)
 })
 
+test('a dashed line that would end in a gap gets a dash at its end', () => {
+  const doc = newDocument()
+  doc.linetypes.set('DASHED', { name: 'DASHED', description: '', pattern: [4, -2] })
+  addEntity(doc, makeLine(at(0, 0), at(16.5, 0), { linetype: 'DASHED' }))
+  const points: number[][] = []
+  const canvas = new Proxy({} as DrawingContext, {
+    get:
+      (_target, name) =>
+      (...point: number[]) => {
+        if (name === 'moveTo' || name === 'lineTo') points.push(point)
+      },
+  })
+  drawScene(canvas, buildScene(doc), { cx: 10, cy: 5, zoom: 10, width: 200, height: 100 })
+  const xs = points.map(([x]) => Math.round(x))
+  expect(xs).toEqual([0, 165, 165, 160])
+})
+
 /** At ten pixels to a unit, from too small to see to larger than the view. */
 const thing = fc.record({
   kind: fc.constantFrom('line', 'text', 'fill', 'pattern', 'dense'),

@@ -1,10 +1,8 @@
 /** The last dashes of lines that would end in a gap, and look too short. */
-import { integral } from '../../geometry/curves/integral.ts'
 import {
   arcAt,
   arcPoint,
   OP_A,
-  OP_E,
   OP_L,
   OP_M,
   OP_SIZE,
@@ -15,96 +13,89 @@ import type { Point } from '../../model/types.ts'
 import type { PathItem } from '../sceneItems.ts'
 import { sum } from './dashes.ts'
 
-/** A line is closed when a smaller share of its length lies between its ends. */
-const MEETING = 1e-6
-/** A line with a smaller share of its last pattern ends with the gap before it. */
-const LEAST_BEGUN = 1e-3
+/** A dash at the end with a smaller share of its pattern hardly shows. */
+const LEAST_DASH = 0.05
+/** The ends of a closed outline lie nearer to each other than this share of the stroke that one would get. */
+const MEETING = 0.01
 /** Elliptical arcs are measured in so many parts. */
-const ARC_PARTS = 4
+const ARC_PARTS = 32
+
+/** The commands of the line in hand: where they stand, and their lengths. Kept, as there may be very many. */
+const places: number[] = []
+const lengths: number[] = []
 
 /**
- * A stroke back from each end that lies in a gap. Every stroke begins with a dash, so that one lies at the end.
- * `zoom` is how many units of the dashes a drawing unit takes. Where an endless line was cut is no end.
+ * A stroke back from each end that lies in a gap: as every stroke begins with a dash, the line then ends with one.
+ * `unit` is that of the dashes, in drawing units.
  */
 export function endDashes(
   { ops, inf }: Pick<PathItem, 'ops' | 'inf'>,
   dashes: readonly number[],
-  zoom = 1,
+  unit = 1,
 ): PathOps {
   const strokes: PathOps = []
+  // Where an endless line was cut is no end.
   if (inf) return strokes
-  for (let from = 0, to = 0; from < ops.length; from = to) {
-    const start = endOf(ops, from)
-    let end = start
+  for (let at = 0; at < ops.length; ) {
+    let last = 0
     let length = 0
-    let isClosed = false
-    for (
-      to = from + OP_SIZE[ops[from]];
-      to < ops.length && ops[to] !== OP_M;
-      to += OP_SIZE[ops[to]]
-    ) {
-      if (ops[to] === OP_Z) isClosed = true
-      if (isClosed) continue
-      length += lengthOf(ops, to, end)
-      end = endOf(ops, to)
+    places[0] = at
+    for (at += OP_SIZE[OP_M]; at < ops.length && ops[at] !== OP_M; at += OP_SIZE[ops[at]]) {
+      if (ops[at] === OP_Z) {
+        // It ends where it starts.
+        last = 0
+        continue
+      }
+      lengths[last + 1] = lengthOf(ops, at, places[last])
+      places[++last] = at
+      length += lengths[last]
     }
-    if (isClosed || Math.hypot(end.x - start.x, end.y - start.y) <= MEETING * length) continue
-    const reach = reachBack(length * zoom, dashes) / zoom
-    if (reach) strokeBack(ops, lastCommands(ops, from, to, length - reach), reach, strokes)
+    let reach = missingDash(length / unit, dashes) * unit
+    if (!(reach > 0)) continue
+    const start = endOf(ops, places[0])
+    const end = endOf(ops, places[last])
+    if (Math.hypot(end.x - start.x, end.y - start.y) <= reach * MEETING) continue
+    strokes.push(OP_M, end.x, end.y)
+    for (; reach > 0 && last > 0; last--) {
+      strokeBack(ops, places[last], places[last - 1], Math.min(1, reach / lengths[last]), strokes)
+      reach -= lengths[last]
+    }
   }
   return strokes
 }
 
-/** How far the stroke goes: over all of a little gap, half of a larger one. 0 for an end in a dash. */
-function reachBack(length: number, dashes: readonly number[]): number {
+/** The dash that a line of this length lacks at its end: all of a little gap, half of a larger one. */
+function missingDash(length: number, dashes: readonly number[]): number {
   const period = sum(dashes)
-  let rest = (length - period * LEAST_BEGUN) % period
+  const least = period * LEAST_DASH
+  let rest = (length - least) % period
   for (let i = 0; i < dashes.length; i += 2) {
     const gap = dashes[i + 1]
-    rest -= dashes[i]
-    if (rest <= 0) return 0
-    if (rest <= gap) return rest < gap / 2 ? rest : rest / 2
-    rest -= gap
+    rest -= dashes[i] - least
+    if (rest <= gap + least) return rest < gap / 2 ? rest : rest / 2
+    rest -= gap + least
   }
   return 0
 }
 
-/** Where the commands are that reach beyond this length, and the one before them. */
-function lastCommands(ops: PathOps, from: number, to: number, length: number): number[] {
-  const commands = [from]
-  let end = endOf(ops, from)
-  let left = length
-  for (let at = from + OP_SIZE[ops[from]]; at < to; at += OP_SIZE[ops[at]]) {
-    left -= lengthOf(ops, at, end)
-    end = endOf(ops, at)
-    if (left > 0) commands[0] = at
-    else commands.push(at)
-  }
-  return commands
-}
-
+/** Goes back over a share of a command. */
 function strokeBack(
   ops: PathOps,
-  commands: readonly number[],
-  reach: number,
+  at: number,
+  before: number,
+  share: number,
   strokes: PathOps,
 ): void {
-  let end = endOf(ops, commands[commands.length - 1])
-  strokes.push(OP_M, end.x, end.y)
-  for (let i = commands.length - 1; i > 0 && reach > 0; i--) {
-    const at = commands[i]
-    const start = endOf(ops, commands[i - 1])
-    const length = lengthOf(ops, at, start)
-    const share = Math.min(1, reach / length)
-    if (ops[at] === OP_L) {
-      strokes.push(OP_L, end.x + (start.x - end.x) * share, end.y + (start.y - end.y) * share)
-    } else {
-      const { cx, cy, rx, ry, rot, t0, sweep } = arcAt(ops, at)
-      strokes.push(OP_E, cx, cy, rx, ry, rot, t0 + sweep, -sweep * share)
-    }
-    reach -= length
-    end = start
+  if (ops[at] === OP_L) {
+    const start = endOf(ops, before)
+    const [x, y] = [ops[at + 1], ops[at + 2]]
+    strokes.push(OP_L, x + (start.x - x) * share, y + (start.y - y) * share)
+    return
   }
+  // Both kinds of arc end with their start angle and their sweep.
+  const angles = at + OP_SIZE[ops[at]] - 2
+  const sweep = ops[angles + 1]
+  strokes.push(...ops.slice(at, angles), ops[angles] + sweep, -sweep * share)
 }
 
 function endOf(ops: PathOps, at: number): Point {
@@ -113,17 +104,19 @@ function endOf(ops: PathOps, at: number): Point {
   return arcPoint(arc, arc.t0 + arc.sweep)
 }
 
-function lengthOf(ops: PathOps, at: number, start: Point): number {
+function lengthOf(ops: PathOps, at: number, before: number): number {
   if (ops[at] === OP_L) {
+    const start = endOf(ops, before)
     const dx = ops[at + 1] - start.x
     const dy = ops[at + 2] - start.y
     return Math.sqrt(dx * dx + dy * dy)
   }
   const { rx, ry, t0, sweep } = arcAt(ops, at)
   if (ops[at] === OP_A) return rx * Math.abs(sweep)
-  const speed = (t: number) => Math.hypot(rx * Math.sin(t), ry * Math.cos(t))
   const part = sweep / ARC_PARTS
   let length = 0
-  for (let i = 0; i < ARC_PARTS; i++) length += integral(speed, t0 + i * part, t0 + (i + 1) * part)
-  return Math.abs(length)
+  for (let t = t0 + part / 2, i = 0; i < ARC_PARTS; t += part, i++) {
+    length += Math.hypot(rx * Math.sin(t), ry * Math.cos(t))
+  }
+  return length * Math.abs(part)
 }
