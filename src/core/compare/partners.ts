@@ -11,12 +11,14 @@ import { phase, sortSteps } from './pace.ts'
 /** How many points and lengths of an object are looked at to find partners. */
 const MAX_PTS = 16
 const MAX_CAND = 256
+/** Where there are more equal objects than this, only those closer by are. */
+const MAX_EQUAL = 128
 const MAX_NEAR_COMPONENTS = 5
 const MAX_TWINS = 4
 /** For how many equal objects in all it is counted who else moved that way; each has the nearest of its own. */
 const MAX_COUNTED = 1_000_000
-/** Each reaches a quarter as far as the one before. */
-const REACHES = 5
+/** In tolerances. What lies closer together than this needs no narrower search. */
+const SHORTEST_REACH = 100
 /** Where nearly everything differs, each object keeps only its best candidates. */
 const MAX_CANDIDATES = 4_000_000
 const FEWEST_KEPT = 16
@@ -61,7 +63,7 @@ class PartnerSearch {
   private readonly moveRadius: number
   private readonly shapes: Shapes
   private readonly byPoint: CompareGrid<Feature>
-  /** Widest first. */
+  /** Widest first, as one object far off makes the radius larger than the rest of the drawing. */
   private readonly byShape: CompareGrid<Feature>[] = []
   private readonly moves: Moves
   private work = 0
@@ -71,9 +73,11 @@ class PartnerSearch {
     this.moveRadius = moveRadius
     this.shapes = new Shapes(tol)
     this.byPoint = new CompareGrid(2 * tol, 4 * laterCount)
-    for (let i = 0; i < REACHES; i++) {
-      this.byShape.push(new CompareGrid(moveRadius / 4 ** i, laterCount))
-    }
+    let reach = moveRadius
+    do {
+      this.byShape.push(new CompareGrid(reach, laterCount))
+      reach /= 4
+    } while (reach > SHORTEST_REACH * tol)
     this.moves = new Moves(tol)
   }
 
@@ -158,12 +162,12 @@ class PartnerSearch {
           if (distance <= this.moveRadius && within(a, b, this.tol, b.ax - a.ax, b.ay - a.ay)) {
             twins.push({ a, b, support: 0, distance })
           }
-          return examined < MAX_CAND ? undefined : 'stop'
+          return examined < MAX_EQUAL ? undefined : 'stop'
         })
-        if (examined >= MAX_CAND) break
+        if (examined >= MAX_EQUAL) break
       }
       this.work += examined * a.pts.length
-      if (examined < MAX_CAND) break
+      if (examined < MAX_EQUAL) break
     }
     return twins
   }
