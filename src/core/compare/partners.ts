@@ -11,8 +11,6 @@ import { phase, sortSteps } from './pace.ts'
 /** How many points and lengths of an object are looked at to find partners. */
 const MAX_PTS = 16
 const MAX_CAND = 256
-/** Where there are more equal objects than this, only those closer by are. */
-const MAX_EQUAL = 128
 const MAX_NEAR_COMPONENTS = 5
 const MAX_TWINS = 4
 /** For how many equal objects in all it is counted who else moved that way; each has the nearest of its own. */
@@ -162,12 +160,12 @@ class PartnerSearch {
           if (distance <= this.moveRadius && within(a, b, this.tol, b.ax - a.ax, b.ay - a.ay)) {
             twins.push({ a, b, support: 0, distance })
           }
-          return examined < MAX_EQUAL ? undefined : 'stop'
+          return examined < MAX_CAND ? undefined : 'stop'
         })
-        if (examined >= MAX_EQUAL) break
+        if (examined >= MAX_CAND) break
       }
       this.work += examined * a.pts.length
-      if (examined < MAX_EQUAL) break
+      if (examined < MAX_CAND) break
     }
     return twins
   }
