@@ -381,17 +381,27 @@ test('a large block that moved by itself is one change, and what stayed is uncha
   expect(clusters).toMatchObject([{ moved: '*Model_Space', changed: 147 }])
 })
 
-test('the equal lines of a block that moved have all moved as it did', () => {
+test('equal lines that moved together are not mixed up, in a block, by themselves or among hundreds', () => {
   const doc = (x: number) => {
     const made = plan()
-    const blades = [0, 300, 600].map((left) => makeLine(at(left, 0), at(left, 400)))
-    addBlock(made, 'GRILLE', at(0, 0), [makeCircle(at(300, 200), 500), ...blades])
+    const blades = (corner: Point) =>
+      [0, 300, 600].map((left) =>
+        makeLine(at(corner.x + left, corner.y), at(corner.x + left, corner.y + 400)),
+      )
+    addBlock(made, 'GRILLE', at(0, 0), [makeCircle(at(300, 200), 500), ...blades(at(0, 0))])
     addEntity(made, makeInsert('GRILLE', at(4_505_000 + x, 5_390_000)))
+    for (const line of blades(at(4_525_000 + x, 5_390_000))) addEntity(made, line)
+    for (let i = 0; i < 400; i++) {
+      const seat = at(4_500_000 + x + 600 * (i % 20), 5_370_000 + 600 * Math.floor(i / 20))
+      addEntity(made, makeCircle(seat, 200))
+    }
+    // Far off, so that an object may have moved past all the others.
+    addEntity(made, makePoint(at(-1e9, 0)))
     return made
   }
   const [a, b] = [doc(0), doc(250)]
   const rows = compareChangeRows(a, b, compareDocs(a, b, { tol: 1 }))
-  expect(rows.map((row) => row[6])).toEqual(Array(4).fill('moved 250, 0'))
+  expect(rows.map((row) => row[6])).toEqual(Array(407).fill('moved 250, 0'))
 })
 
 test('blocks that got another layer or number where they are have not moved', () => {

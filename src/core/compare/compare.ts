@@ -20,7 +20,6 @@ import {
   within,
 } from './features.ts'
 import { CompareGrid } from './grid.ts'
-import { movedWholesSteps } from './movedWholes.ts'
 import { mayMeet, otherForms, sameOutline } from './otherForms.ts'
 import { phase } from './pace.ts'
 import { partnersSteps } from './partners.ts'
@@ -90,16 +89,14 @@ export function* compareSteps(
   yield* phase(equalSteps(fa, fb, EXACT_SHARE * tol, twins), 0.78, 0.81)
   yield* phase(equalSteps(fa, fb, tol, twins), 0.81, 0.825)
   yield* phase(storedOtherwiseSteps([a, piecesA, fa], [b, piecesB, fb], tol, twins), 0.825, 0.831)
-  const hidden = yield* hiddenTwinsSteps(fa, fb, tol)
+  const restyled = yield* restyledSteps(fa, fb, tol)
   // What only one drawing has, and hides, nobody sees.
   const unseen = [...fa, ...fb].filter(({ hid, isTaken }) => hid && !isTaken)
   for (const { e } of unseen) shown.partial.add(topOf.get(e) ?? e)
-  const moveRadius = Math.max(options.moveRadius ?? MOVE_SHARE * anchorExtent(fa, fb), tol)
-  const movingWholes = movedWholesSteps([piecesA, fa], [piecesB, fb], tol, moveRadius)
-  const wholes = yield* phase(movingWholes, 0.84, 0.85)
   const [leftA, leftB] = [fa, fb].map((all) => all.filter(({ hid, isTaken }) => !hid && !isTaken))
   yield
-  const partners = yield* phase(partnersSteps(leftA, leftB, tol, moveRadius), 0.85, 0.95)
+  const moveRadius = Math.max(options.moveRadius ?? MOVE_SHARE * anchorExtent(fa, fb), tol)
+  const partners = yield* phase(partnersSteps(leftA, leftB, tol, moveRadius), 0.84, 0.95)
 
   const groupA = new Map<Entity, number>()
   for (const { e, group } of piecesA) if (group >= 0) groupA.set(e, group)
@@ -131,7 +128,7 @@ export function* compareSteps(
     groupA.set(elsewhere, piecesA[i].group)
   }
 
-  const changed = [...wholes, ...partners, ...hidden, ...movedPairs]
+  const changed = [...partners, ...restyled, ...movedPairs]
   const without = (features: readonly Feature[]) =>
     features.filter(({ isTaken }) => !isTaken).map(({ e }) => e)
   const gap = options.clusterGap ?? defaultClusterGap(b.units || a.units)
@@ -263,16 +260,22 @@ function* equalSteps(
   }
 }
 
-/** Pairs what one drawing shows with the same in the other, which hides it. */
-function* hiddenTwinsSteps(
+/** Pairs what lies where it was and has other properties, or is hidden in one drawing only. */
+function* restyledSteps(
   earlier: readonly Feature[],
   later: readonly Feature[],
   tol: number,
 ): Steps<ChangedPair[]> {
   const twins: (Feature | null)[] = earlier.map(() => null)
-  const isEqual: typeof within = (f, g) => f.hid !== g.hid && within(f, g, tol)
-  yield* phase(equalSteps(earlier, later, tol, twins, isEqual), 0.831, 0.84)
-  return twins.flatMap((twin, i) => (twin ? [changedPair(earlier[i], twin, tol)] : []))
+  const isEqual: typeof within = (f, g, near) => !(f.hid && g.hid) && within(f, g, near)
+  yield* phase(equalSteps(earlier, later, EXACT_SHARE * tol, twins, isEqual), 0.831, 0.835)
+  yield* phase(equalSteps(earlier, later, tol, twins, isEqual), 0.835, 0.84)
+  const pairs: ChangedPair[] = []
+  for (const [i, twin] of twins.entries()) {
+    if (i % 1024 === 0) yield 0.84
+    if (twin) pairs.push(changedPair(earlier[i], twin, tol))
+  }
+  return pairs
 }
 
 /** Finds twins among what one file stores in another form than the other does. */

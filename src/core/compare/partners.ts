@@ -1,6 +1,7 @@
 /**
  * Pairs what isn't equal: an object that shares points with another is that one changed, and one of the same
- * shape a short way off is that one moved. The best pairs of all are chosen first.
+ * shape a short way off is that one moved. The best pairs of all are chosen first. Of several equal objects, the
+ * one is meant whose move many others made as well: the lines of a grille stay together.
  */
 import type { Steps } from '../model/steps.ts'
 import { type ChangedPair, changedPair, type Feature, within } from './features.ts'
@@ -12,6 +13,10 @@ const MAX_PTS = 16
 const MAX_CAND = 256
 const MAX_NEAR_COMPONENTS = 5
 const MAX_TWINS = 4
+/** For how many equal objects in all it is counted who else moved that way; each has the nearest of its own. */
+const MAX_COUNTED = 1_000_000
+/** In tolerances. What lies closer together than this needs no narrower search. */
+const SHORTEST_REACH = 100
 /** Where nearly everything differs, each object keeps only its best candidates. */
 const MAX_CANDIDATES = 4_000_000
 const FEWEST_KEPT = 16
@@ -20,12 +25,15 @@ const WORK_PER_STEP = 20_000
 interface Candidate {
   a: Feature
   b: Feature
-  /** How many points they share, 0 for a moved twin. */
-  shared: number
+  /** How many points they share; for a moved twin, how many others would have moved alike. */
+  support: number
   distance: number
 }
 
-const better = (a: Candidate, b: Candidate) => b.shared - a.shared || a.distance - b.distance
+const better = (a: Candidate, b: Candidate) => b.support - a.support || a.distance - b.distance
+
+const best = (candidates: Candidate[], most: number) =>
+  candidates.length > most ? candidates.sort(better).slice(0, most) : candidates
 
 /** `earlier` and `later` are what is left of both drawings; `moveRadius` is how far a twin may lie. */
 export function* partnersSteps(
@@ -53,7 +61,9 @@ class PartnerSearch {
   private readonly moveRadius: number
   private readonly shapes: Shapes
   private readonly byPoint: CompareGrid<Feature>
-  private readonly byShape: CompareGrid<Feature>
+  /** Widest first, as one object far off makes the radius larger than the rest of the drawing. */
+  private readonly byShape: CompareGrid<Feature>[] = []
+  private readonly moves: Moves
   private work = 0
 
   constructor(tol: number, moveRadius: number, laterCount: number) {
@@ -61,7 +71,12 @@ class PartnerSearch {
     this.moveRadius = moveRadius
     this.shapes = new Shapes(tol)
     this.byPoint = new CompareGrid(2 * tol, 4 * laterCount)
-    this.byShape = new CompareGrid(moveRadius, laterCount)
+    let reach = moveRadius
+    do {
+      this.byShape.push(new CompareGrid(reach, laterCount))
+      reach /= 4
+    } while (reach > SHORTEST_REACH * tol)
+    this.moves = new Moves(tol)
   }
 
   *indexSteps(later: readonly Feature[]): Steps<void> {
@@ -71,24 +86,28 @@ class PartnerSearch {
       for (let at = 0; at < pts.length && at < 2 * MAX_PTS; at += 2) {
         this.byPoint.add(e.type, pts[at], pts[at + 1], feature)
       }
-      this.byShape.add(this.shapes.keyOf(feature), feature.ax, feature.ay, feature)
+      const key = this.shapes.keyOf(feature)
+      for (const grid of this.byShape) grid.add(key, feature.ax, feature.ay, feature)
     }
   }
 
   *candidatesSteps(earlier: readonly Feature[]): Steps<Candidate[]> {
     const all: Candidate[] = []
+    const moved: Candidate[][] = []
     const kept = Math.max(FEWEST_KEPT, Math.floor(MAX_CANDIDATES / earlier.length))
+    const counted = Math.max(FEWEST_KEPT, Math.floor(MAX_COUNTED / earlier.length))
     for (const [i, a] of earlier.entries()) {
       const met = yield* this.metBy(a)
-      const own = yield* this.inPlace(a, met)
-      const isPaired = new Set(own.map(({ b }) => b))
-      if (own.length > kept) {
-        own.sort(better)
-        own.length = kept
-      }
-      for (const candidate of own) all.push(candidate)
-      for (const candidate of this.twinsOf(a, isPaired)) all.push(candidate)
-      if (this.isPauseDue(64)) yield i / earlier.length
+      for (const candidate of best(yield* this.inPlace(a, met), kept)) all.push(candidate)
+      const twins = best(this.twinsOf(a), counted)
+      for (const twin of twins) this.moves.count(twin)
+      moved.push(twins)
+      if (this.isPauseDue(64)) yield (0.8 * i) / earlier.length
+    }
+    for (const [i, twins] of moved.entries()) {
+      for (const twin of twins) twin.support = this.moves.others(twin)
+      for (const twin of best(twins, MAX_TWINS)) all.push(twin)
+      if (this.isPauseDue(4 * twins.length)) yield 0.8 + (0.2 * i) / earlier.length
     }
     return all
   }
@@ -121,29 +140,61 @@ class PartnerSearch {
     const points = new SortedPoints(a.pts)
     for (const b of met) {
       const shared = points.sharedPoints(b.pts, this.tol)
-      if (shared) candidates.push({ a, b, shared, distance: anchorDistance(a, b) })
+      if (shared) candidates.push({ a, b, support: shared, distance: anchorDistance(a, b) })
       if (this.isPauseDue(a.pts.length + b.pts.length)) yield
     }
     return candidates
   }
 
-  private twinsOf(a: Feature, isPaired: ReadonlySet<Feature>): Candidate[] {
-    const twins: Candidate[] = []
-    let examined = 0
-    for (const key of this.shapes.nearKeysOf(a)) {
-      this.byShape.near(key, a.ax, a.ay, (b) => {
-        if (isPaired.has(b)) return undefined
-        examined += 1
-        const distance = anchorDistance(a, b)
-        if (distance <= this.moveRadius && within(a, b, this.tol, b.ax - a.ax, b.ay - a.ay)) {
-          twins.push({ a, b, shared: 0, distance })
-        }
-        return examined < MAX_CAND ? undefined : 'stop'
-      })
-      if (examined >= MAX_CAND) break
+  /** The equal objects within the radius; where there are too many, those close by. */
+  private twinsOf(a: Feature): Candidate[] {
+    const keys = this.shapes.nearKeysOf(a)
+    let twins: Candidate[] = []
+    for (const grid of this.byShape) {
+      twins = []
+      let examined = 0
+      for (const key of keys) {
+        grid.near(key, a.ax, a.ay, (b) => {
+          examined += 1
+          const distance = anchorDistance(a, b)
+          if (distance <= this.moveRadius && within(a, b, this.tol, b.ax - a.ax, b.ay - a.ay)) {
+            twins.push({ a, b, support: 0, distance })
+          }
+          return examined < MAX_CAND ? undefined : 'stop'
+        })
+        if (examined >= MAX_CAND) break
+      }
+      this.work += examined * a.pts.length
+      if (examined < MAX_CAND) break
     }
-    this.work += examined * a.pts.length
-    return twins.sort(better).slice(0, MAX_TWINS)
+    return twins
+  }
+}
+
+/** How many objects could have made the same move. Two moves hardly ever share a count. */
+class Moves {
+  private readonly counts = new Uint32Array(2 ** 22)
+  private readonly tol: number
+
+  constructor(tol: number) {
+    this.tol = tol
+  }
+
+  count(move: Candidate): void {
+    this.counts[this.placeOf(move)] += 1
+  }
+
+  others(move: Candidate): number {
+    return this.counts[this.placeOf(move)] - 1
+  }
+
+  /** Moves are round numbers: a third more keeps them away from where the rounding turns. */
+  private placeOf({ a, b }: Candidate): number {
+    const column = Math.round((b.ax - a.ax) / this.tol + 1 / 3)
+    const row = Math.round((b.ay - a.ay) / this.tol + 1 / 3)
+    let hash = Math.imul(column, 0x9e3779b1) ^ Math.imul(row, 0x85ebca6b)
+    hash ^= hash >>> 15
+    return Math.imul(hash, 0x27d4eb2f) >>> 10
   }
 }
 

@@ -65,8 +65,12 @@ export function visitCells(
 }
 
 /** Without what never shows, such as the other looks of a dynamic block. */
-export function visitBlock(block: Block, matrix: Matrix, visitor: ContentVisitor): void {
-  for (const entity of block.entities) if (!entity.invisible) visitContent(entity, matrix, visitor)
+export function visitBlock(
+  { entities }: Pick<Block, 'entities'>,
+  matrix: Matrix,
+  visitor: ContentVisitor,
+): void {
+  for (const entity of entities) if (!entity.invisible) visitContent(entity, matrix, visitor)
 }
 
 function visitDimension(e: DimensionEntity, matrix: Matrix, visitor: ContentVisitor): void {
@@ -77,6 +81,6 @@ function visitDimension(e: DimensionEntity, matrix: Matrix, visitor: ContentVisi
   const { base } = block
   const placed =
     regenerated || (!base.x && !base.y) ? matrix : compose(matrix, translation(-base.x, -base.y))
-  for (const entity of entities) visitContent(entity, placed, visitor)
+  visitBlock({ entities }, placed, visitor)
   walker.leave()
 }
