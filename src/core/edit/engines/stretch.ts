@@ -170,23 +170,22 @@ class WindowFrame {
  * mere place: it stays, whatever moves beside it, unless something held lies there or an ordinate is held altogether.
  */
 function goesAlong(entities: readonly Entity[], { holds }: WindowFrame): (p: Point) => boolean {
-  const datums = new Map<string, Point>()
+  const staying = new Set<string>()
   for (const e of entities) {
     const datum = datumOf(e)
-    if (datum && holds(datum)) datums.set(`${datum.x} ${datum.y}`, datum)
+    if (datum && holds(datum)) staying.add(placeOf(datum))
   }
-  const isTaken = (datum: Point): boolean =>
-    entities.some((e) => {
-      const points = grips(asInFiles(e))
-      const isThere = points.some((p) => dist(p, datum) < ROUNDED)
-      return isThere && (!datumOf(e) || points.every(holds))
-    })
-  const staying = [...datums.values()].filter((datum) => !isTaken(datum))
-  return (p) => holds(p) && !staying.some(({ x, y }) => x === p.x && y === p.y)
+  for (const e of entities) {
+    if (!staying.size) break
+    const points = grips(asInFiles(e))
+    if (datumOf(e) && !points.every(holds)) continue
+    for (const p of points) staying.delete(placeOf(p))
+  }
+  return staying.size ? (p) => holds(p) && !staying.has(placeOf(p)) : holds
 }
 
-/** How far apart files may put points that are one. */
-const ROUNDED = 1e-6
+/** The same for points that files put a little apart, by rounding. */
+const placeOf = ({ x, y }: Point): string => `${Math.round(x * 1e6)} ${Math.round(y * 1e6)}`
 
 function outlinesOf(e: Entity, doc: Document | null): Point[][] {
   try {
