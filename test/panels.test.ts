@@ -102,10 +102,13 @@ test('a dimension tells what it measures, also when its file says that nobody ev
   await hand.draw(() => {
     const [p1, p2, at] = [0, 10, 5].map((x) => ({ x, y: 0 }))
     const def = { kind: 'aligned', p1, p2, at } as const
-    return [{ ...entities.makeDimension(''), def, measurement: -1 }]
+    // The second one lies on a sheet, and measures the model through a window.
+    return [-1, 5000].map((measurement) => ({ ...entities.makeDimension(''), def, measurement }))
   })
-  await hand.page.evaluate(() => app.vp.setSelection([app.doc.entities[0].id]))
-  await expect.poll(() => text('#props')).toContain('Measurement10')
+  for (const [index, length] of [10, 5000].entries()) {
+    await hand.page.evaluate((i) => app.vp.setSelection([app.doc.entities[i].id]), index)
+    await expect.poll(() => text('#props')).toContain(`Measurement${length}`)
+  }
 })
 
 test('measures are typed as numbers, and what makes no sense is taken back', async () => {

@@ -212,8 +212,9 @@ function textLines(app: AppHost, entity: Entity): PropertyLine[] {
 function dimensionLines(app: AppHost, entity: DimensionEntity): PropertyLine[] {
   const { id, def } = entity
   if (!def) return []
-  // Files may lack it, or say -1 for one that was never measured.
-  const measurement = builtHere(app.doc, entity)?.measurement
+  // Files may lack it, or say -1 for one that was never measured. On a sheet, it may be that of the model.
+  const isMeasured = (entity.measurement ?? -1) !== -1
+  const measurement = isMeasured ? entity.measurement : builtHere(app.doc, entity)?.measurement
   const isAngle = def.kind === 'angular' || def.kind === 'angular3'
   let text = ''
   if (measurement !== undefined && Number.isFinite(measurement)) {

@@ -3,9 +3,9 @@ import { dimRegenNotes } from '../../../src/core/dimension/picture.ts'
 import type { EditSet } from '../../../src/core/edit/editCommands.ts'
 import {
   leftBehind,
-  measuredWithin,
   type StretchWindow,
   stretcher,
+  withMeasures,
 } from '../../../src/core/edit/engines/stretch.ts'
 import type { Entity, Point } from '../../../src/core/model/types.ts'
 import { TO_READ, type ToolEvent } from '../../viewport/types.ts'
@@ -106,9 +106,8 @@ export class StretchTool extends Tool {
     const locked: number[] = []
     const seen = vp.seenWindow(a, b)
     const found = new Set(vp.box(a, b, true, TO_READ))
-    const measured = seen ? measuredWithin(vp.doc.entities, seen) : []
-    for (const e of measured) if (vp.sees(e)) found.add(e.id)
-    for (const entity of stillThere(vp, [...found])) {
+    for (const entity of seen ? withMeasures(vp.doc.entities, seen, found) : []) {
+      if (!vp.sees(entity)) continue
       const among = vp.isSelectable(entity) ? ids : locked
       among.push(entity.id)
     }
@@ -137,9 +136,10 @@ export class StretchTool extends Tool {
   private heldBack(dx: number, dy: number): number {
     const { caught, vp } = this
     if (!caught?.locked.length) return 0
-    const locked = stillThere(vp, caught.locked)
-    const set = quiet(() => stretcher(locked, caught.window, vp.doc)(dx, dy))
-    return set?.change.length ?? 0
+    const all = stillThere(vp, [...caught.ids, ...caught.locked])
+    const set = quiet(() => stretcher(all, caught.window, vp.doc)(dx, dy))
+    const locked = new Set(caught.locked)
+    return set?.change.filter(({ id }) => locked.has(id)).length ?? 0
   }
 
   /** What stayed as it was, and dimensions that look another way for being built here. */

@@ -211,11 +211,11 @@ describe('transforming', () => {
 
 describe('exploding', () => {
   it('gives the pieces the properties of their source, and no link to it', () => {
-    const byBlock = { color: 0, linetype: 'BYBLOCK', lineweight: -2 }
+    const byBlock = { color: 0, linetype: 'BYBLOCK', lineweight: -2, alpha: -2 }
     const parts = [makeLine(origin, at(1), byBlock), makeLine(origin, at(1), { layer: 'B' })]
     const otherVariant = { ...makeCircle(origin, 1), invisible: true }
     addBlock(doc, 'B', origin, [...parts, otherVariant])
-    const look = { layer: 'A', color: 3, linetype: 'DASHED', lineweight: 0.13 }
+    const look = { layer: 'A', color: 3, linetype: 'DASHED', lineweight: 0.13, alpha: 99 }
     addEntities(s, [makeInsert('B', at(5), look)])
     const { done, created } = explodeEntities(s, [1, 1])
     expect([done, ids()]).toEqual([2, [2, 3]])

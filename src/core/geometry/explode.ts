@@ -168,12 +168,13 @@ function constantText(definition: AttributeText): AttributeText | null {
 
 /** A piece of a block or dimension, with what it takes from that. */
 export function inheritFrom<E extends Entity>(piece: E, source: Entity): E {
-  const { layer, color, linetype, lineweight } = piece
+  const { layer, color, linetype, lineweight, alpha } = piece
   return {
     ...piece,
     layer: !layer || layer === '0' ? source.layer : layer,
     color: color === BYBLOCK ? source.color : color,
     linetype: !linetype || /^byblock$/i.test(linetype) ? source.linetype : linetype,
     lineweight: lineweight === -2 ? source.lineweight : lineweight,
+    alpha: alpha === -2 ? source.alpha : alpha,
   }
 }

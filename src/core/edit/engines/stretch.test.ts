@@ -2,7 +2,7 @@ import { describe, expect, test } from 'vitest'
 import { createDimension } from '../../dimension/dimension.ts'
 import { type SplineEnds, splineFromFit } from '../../geometry/curves/splineFromFit.ts'
 import { makeViewport } from '../../layouts/viewports.ts'
-import { newDocument } from '../../model/document.ts'
+import { addEntity, newDocument } from '../../model/document.ts'
 import {
   makeArc,
   makeCircle,
@@ -17,7 +17,7 @@ import type { DimensionDefinition, Entity, Point } from '../../model/types.ts'
 import { applyEditSet } from '../editCommands.ts'
 import { type LengthenOptions, lengthen } from './lengthen.ts'
 import { shownSet } from './shown.ts'
-import { leftBehind, measuredWithin, type StretchWindow, stretch } from './stretch.ts'
+import { leftBehind, type StretchWindow, stretch, withMeasures } from './stretch.ts'
 
 const p = (x: number, y: number): Point => ({ x, y })
 const numbered = <E extends Entity>(e: E): E => ({ ...e, id: 1 })
@@ -172,20 +172,39 @@ describe('a dimension', () => {
   })
 })
 
-test('dimensions are caught by what they measure where none of their lines is', () => {
-  const angle = {
-    kind: 'angular3',
-    vertex: p(0, 0),
-    p1: p(9, 0),
-    p2: p(0, 9),
-    at: p(2, 2),
-  } as const
-  const hole = { kind: 'ordinate', feature: p(30, 0), end: p(30, 20), xType: true } as const
+describe('dimensions none of whose lines the window touches', () => {
+  const [angle, hole, edge, bore]: DimensionDefinition[] = [
+    { kind: 'angular3', vertex: p(0, 0), p1: p(9, 0), p2: p(0, 9), at: p(2, 2) },
+    { kind: 'ordinate', feature: p(30, 0), end: p(30, 20), xType: true },
+    { kind: 'ordinate', feature: p(2, 0), end: p(2, 20), xType: true },
+    { kind: 'diameter', center: p(0, 0), p: p(4, 0) },
+  ]
+  const corner = makeLine(p(0, 0), p(0, 50))
+  const beside = makeLine(p(2, 0), p(2, 50))
+
+  test.each<[string, DimensionDefinition[], Entity, StretchWindow, string[]]>([
+    ['measure anew by a point there', [angle, bore], beside, window(8, -1, 10, 1), ['83°', 'Ø8']],
+    ['measure from a corner there', [hole], corner, window(-1, -1, 1, 1), ['31']],
+    ['measure from an empty place', [hole, edge], beside, window(-1, -1, 3, 1), ['30', '1']],
+    ['go with a row', [hole, edge], beside, window(-1, -1, 3, 21), ['31', '2']],
+  ])('%s', (_, defs, line, box, texts) => {
+    const doc = newDocument()
+    const session = new Session(doc)
+    const { id } = addEntity(doc, { ...line })
+    for (const def of defs) createDimension(doc, def)
+    const held = withMeasures(doc.entities, box, new Set([id]))
+    applyEditSet(session, 'Stretch', stretch(held, box, -1, 1, doc))
+    const shown = doc.entities.flatMap((e) => (e.type === 'DIMENSION' ? [e.dimText] : []))
+    expect(shown).toEqual(texts)
+  })
+})
+
+test('the length of an arc with an end in the window is told to stay', () => {
   const doc = newDocument()
-  const [sharp, far] = [angle, hole].map((def) => createDimension(doc, def))
-  createDimension(doc, { kind: 'diameter', center: p(0, 0), p: p(4, 0) })
-  expect(measuredWithin(doc.entities, window(8, -1, 10, 1))).toEqual([sharp])
-  expect(measuredWithin(doc.entities, window(-1, -1, 1, 1))).toEqual([sharp, far])
+  const ends = { center: p(0, 0), p1: p(9, 0), p2: p(0, 9), at: p(9, 9) }
+  const length = createDimension(doc, { kind: 'arc', ...ends })
+  const held = withMeasures(doc.entities, window(8, -1, 10, 0), new Set())
+  expect(leftBehind(held, stretch(held, window(8, -1, 10, 0), 5, 0, doc))).toEqual([length])
 })
 
 test('a window of a sheet is only left behind where its boundary is', () => {

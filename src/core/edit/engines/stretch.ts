@@ -67,22 +67,23 @@ export function stretcher(
   doc: Document | null = null,
 ): (dx: number, dy: number, most?: number) => EditSet {
   const frame = new WindowFrame(window)
+  const holds = goesAlong(entities, frame)
   const grabbed: { e: Entity; isWhole: boolean }[] = []
   for (const entity of entities) {
-    const e = entity.type === 'DIMENSION' ? asInFiles(entity) : entity
+    const e = asInFiles(entity)
     const points = grips(e)
-    const held = points.filter(frame.holds).length
+    const held = points.filter(holds).length
     // What an ordinate measures from lies outside its picture.
-    const isShown = e.type !== 'DIMENSION' || e.def?.kind !== 'ordinate'
+    const isShown = !datumOf(e)
     const isWhole = (held > 0 && held === points.length) || (isShown && frame.holdsEntity(e, doc))
     const text = e.type === 'DIMENSION' && lineOf(e) ? e.p : null
-    if (held || isWhole || (text && frame.holds(text))) {
+    if (held || isWhole || (text && holds(text))) {
       grabbed.push({ e: isWhole ? entity : e, isWhole })
     }
   }
   return (dx, dy, most = grabbed.length) => {
     const matrix = translation(dx, dy)
-    const moved = (p: Point): Point => (frame.holds(p) ? apply(matrix, p) : { ...p })
+    const moved = (p: Point): Point => (holds(p) ? apply(matrix, p) : { ...p })
     const set = emptySet()
     for (const { e, isWhole } of grabbed.slice(0, most)) {
       const copy = isWhole ? placed(set, e, matrix) : reshaped(e, moved)
@@ -95,17 +96,26 @@ export function stretcher(
 }
 
 /**
- * The dimensions that measure a point in the window, or from one there. None of their lines has to touch it: extension
- * lines begin beside the points, and an angle may have none. Radii stay as true as they were, and other things than
- * their circle may lie at the centre.
+ * The `caught` objects, and the dimensions that measure a point in the window, or from one there. None of their lines
+ * has to touch it: extension lines begin beside the points, and an angle may have none. Radii stay as true as they
+ * were, and other things than their circle may lie at the centre.
  */
-export function measuredWithin(entities: readonly Entity[], window: StretchWindow): Entity[] {
-  const { holds } = new WindowFrame(window)
-  return entities.filter((e) => {
-    if (e.type !== 'DIMENSION') return false
-    const isRadius = e.def?.kind === 'radius' || e.def?.kind === 'diameter'
-    return !isRadius && grips(asInFiles(e)).some(holds)
-  })
+export function withMeasures(
+  entities: readonly Entity[],
+  window: StretchWindow,
+  caught: ReadonlySet<number>,
+): Entity[] {
+  const frame = new WindowFrame(window)
+  const measuring = (holds: (p: Point) => boolean) => (e: Entity) => {
+    if (caught.has(e.id)) return true
+    const def = e.type === 'DIMENSION' ? e.def : undefined
+    if (!def || def.kind === 'radius' || def.kind === 'diameter') return false
+    // An arc's length can't be measured anew, which the user has to know.
+    const points = def.kind === 'arc' ? [def.p1, def.p2] : grips(asInFiles(e))
+    return points.some(holds)
+  }
+  const within = entities.filter(measuring(frame.holds))
+  return within.filter(measuring(goesAlong(within, frame)))
 }
 
 /**
@@ -154,6 +164,28 @@ class WindowFrame {
     return widened(this.box, NO_LENGTH + roundOff(p))
   }
 }
+
+/**
+ * Whether a point of these entities goes along with what the window holds of them. Where ordinates measure from is a
+ * mere place: it stays, whatever moves beside it, unless something held lies there or an ordinate is held altogether.
+ */
+function goesAlong(entities: readonly Entity[], { holds }: WindowFrame): (p: Point) => boolean {
+  const staying = new Set<string>()
+  for (const e of entities) {
+    const datum = datumOf(e)
+    if (datum && holds(datum)) staying.add(placeOf(datum))
+  }
+  for (const e of entities) {
+    if (!staying.size) break
+    const points = grips(asInFiles(e))
+    if (datumOf(e) && !points.every(holds)) continue
+    for (const p of points) staying.delete(placeOf(p))
+  }
+  return staying.size ? (p) => holds(p) && !staying.has(placeOf(p)) : holds
+}
+
+/** The same for points that files put a little apart, by rounding. */
+const placeOf = ({ x, y }: Point): string => `${Math.round(x * 1e6)} ${Math.round(y * 1e6)}`
 
 function outlinesOf(e: Entity, doc: Document | null): Point[][] {
   try {
@@ -224,12 +256,16 @@ function refit(e: SplineEntity): ((fit: readonly Point[]) => SplineData | null) 
  * The line of a straight dimension is held at its second end, as files have it, and not where it was clicked.
  * An ordinate without an origin of its own is held at the drawing's, from which it measures.
  */
-function asInFiles(e: DimensionEntity): DimensionEntity {
+function asInFiles(e: Entity): Entity {
+  if (e.type !== 'DIMENSION') return e
   const { def, defPoint } = e
   if (def?.kind === 'ordinate') return { ...e, def: { origin: { x: 0, y: 0 }, ...def } }
   const isStraight = def?.kind === 'linear' || def?.kind === 'aligned'
   return isStraight && defPoint ? { ...e, def: { ...def, at: defPoint } } : e
 }
+
+const datumOf = (e: Entity): Point | null =>
+  e.type === 'DIMENSION' && e.def?.kind === 'ordinate' ? (e.def.origin ?? { x: 0, y: 0 }) : null
 
 /** A radius goes with its circle. The arcs of other kinds can't be told from some of their points. */
 function dimensionGrips({ def }: DimensionEntity): readonly Point[] {
