@@ -193,10 +193,11 @@ test('an outline being drawn can be closed by a click beside its first corner', 
   await hand.draw(() => [entities.makeLine({ x: 1.5, y: 0 }, { x: 1.5, y: -9 })])
   await hand.page.keyboard.press('F3')
   await hand.type('pl')
-  await hand.click([0, 0], [10, 0], [10, 10], [0.4, 0.3])
+  // Its other corners don't catch what is drawn near them.
+  await hand.click([0, 0], [10, 0], [10, 0.5], [10.5, 0.5], [0.4, 0.3])
   await hand.press('Enter', 'Escape')
   await hand.page.keyboard.press('F3')
-  expect(await hand.objects()).toEqual(['LINE 1.5,0 1.5,-9', 'OPEN 0,0 10,0 10,10 0,0'])
+  expect(await hand.objects()).toEqual(['LINE 1.5,0 1.5,-9', 'OPEN 0,0 10,0 10,0.5 10.5,0.5 0,0'])
 })
 
 test('points given for what is not finished are dropped with a word, but not by Escape', async () => {

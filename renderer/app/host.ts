@@ -179,7 +179,7 @@ type ToolOperations = Pick<
   Tool,
   | 'tracks'
   | 'ignoresOrtho'
-  | 'ownEnds'
+  | 'closingPoint'
   | 'choosesObjects'
   | 'chooseAgain'
   | 'followsDialog'

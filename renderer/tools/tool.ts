@@ -87,9 +87,9 @@ export class Tool {
     return false
   }
 
-  /** Corners of what is being drawn: the drawing doesn't hold them yet, but the next point may close an outline there. */
-  get ownEnds(): readonly Point[] {
-    return []
+  /** Where an outline being drawn began: the drawing doesn't hold it yet, but the next point may close it there. */
+  get closingPoint(): Point | null {
+    return null
   }
 
   /** One click places an object: the second of a double click would put another on the same spot. */

@@ -56,18 +56,12 @@ export function resolvePoint(vp: Viewport, sx: number, sy: number, snap: boolean
   return { p, raw, marker: null, grid: isOnGrid ? grid : null }
 }
 
-/** A corner of what is being drawn, unless an end in the drawing is nearer. */
-function ownEnd({ tool, settings, tolWorld }: Viewport, raw: Point, found: SnapResult | null) {
-  if (!settings.kinds.has('end')) return found
-  let nearest = found
-  let reach = found?.kind === 'end' ? dist(found, raw) : tolWorld
-  for (const end of tool?.ownEnds ?? []) {
-    const distance = dist(end, raw)
-    if (distance >= reach) continue
-    nearest = { x: end.x, y: end.y, kind: 'end' }
-    reach = distance
-  }
-  return nearest
+/** Its first corner closes an outline being drawn, unless an end in the drawing is nearer. */
+function orClosing({ tool, settings, tolWorld }: Viewport, raw: Point, found: SnapResult | null) {
+  const start = tool?.closingPoint
+  if (!start || !settings.kinds.has('end')) return found
+  const reach = found?.kind === 'end' ? dist(found, raw) : tolWorld
+  return dist(start, raw) < reach ? { x: start.x, y: start.y, kind: 'end' as const } : found
 }
 
 function snapAt(vp: Viewport, raw: Point, base: Point | null): SnapResult | null {
@@ -78,7 +72,7 @@ function snapAt(vp: Viewport, raw: Point, base: Point | null): SnapResult | null
     from: lastPoint,
     parallel: lastPoint && kinds.has('par') ? parallel?.dir : null,
   })
-  const found = ownEnd(vp, raw, inDrawing)
+  const found = orClosing(vp, raw, inDrawing)
   const tracked = resolveTracking(found, vp.acquired, raw, tolWorld, {
     otrack: settings.otrack,
     ext: kinds.has('ext'),

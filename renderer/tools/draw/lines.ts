@@ -120,8 +120,8 @@ class LineTool extends PointsTool {
 }
 
 class PolylineTool extends PointsTool {
-  override get ownEnds(): readonly Point[] {
-    return this.points.slice(0, -1)
+  override get closingPoint(): Point | null {
+    return this.points.length > 2 ? this.points[0] : null
   }
 
   override get prompt(): string {
