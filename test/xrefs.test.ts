@@ -454,8 +454,11 @@ test('a plan in map coordinates is said to lie far from where it was put, and a 
   await attach(path, '3567001,5812001')
   expect(await hand.toast()).toContain('type 0,0 as the insertion point')
   await hand.undo()
-  await attach(path)
+  await attach(path, '-3567000,-5812000')
   expect(await hand.toast()).not.toContain('far away')
+  await hand.undo()
+  await attach(path)
+  expect(await hand.toast()).toContain('Zoom to fit shows it')
   await hand.type('all', 'block', 'SITE')
   expect(await hand.toast()).toContain('its base point is far away')
 

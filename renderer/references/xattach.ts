@@ -2,8 +2,10 @@
 import type { OpenedFile } from '../../src/api/contract.ts'
 import { instantiate } from '../../src/core/blocks/attributes.ts'
 import { unitScale } from '../../src/core/edit/fragments.ts'
+import { boxesTouch } from '../../src/core/geometry/boxes.ts'
 import { codeOf } from '../../src/core/model/errors.ts'
-import type { Document, Point } from '../../src/core/model/types.ts'
+import type { Document, InsertEntity, Point } from '../../src/core/model/types.ts'
+import { visibleWorldBox } from '../../src/core/scene/displayView.ts'
 import { samePath } from '../../src/core/xref/paths.ts'
 import { attachXref, isXref, uniqueXrefName } from '../../src/core/xref/records.ts'
 import { homePath } from '../app/docState.ts'
@@ -15,6 +17,7 @@ import { api } from '../bridge.ts'
 import { unitsName } from '../tools/clipboard.ts'
 import { areFarFrom } from '../tools/farAway.ts'
 import { Tool } from '../tools/tool.ts'
+import type { Viewport } from '../viewport/viewport.ts'
 import { chooseDrawing, readChosen, writtenPath } from './picking.ts'
 import { dashRemark, unsavedRemark } from './remarks.ts'
 
@@ -121,11 +124,9 @@ export class XAttachTool extends Tool {
     const { insert, isPartial, undrawn, dashes, unsaved } = attached
     const more = isPartial ? 'Reload it in External references to show what it refers to.' : ''
     const unseen = undrawn ? `Some of its objects can't be shown: ${listed(undrawn)}.` : ''
-    const size = sizeRemark(units, shownUnits(h), h.vp.layout && !h.vp.mspace ? 'sheet' : 'drawing')
-    const far =
-      (p.x || p.y) && areFarFrom(p, [insert], h.vp)
-        ? 'It lies far away from that point: to have it where its file says, undo, and type 0,0 as the insertion point.'
-        : ''
+    const place = h.vp.layout && !h.vp.mspace ? 'sheet' : 'drawing'
+    const size = sizeRemark(units, shownUnits(h), place)
+    const far = farRemark(p, insert, h.vp, place)
     const remarks = [far, unsaved, more, unseen, size, dashes].filter(Boolean).join(' ')
     h.toast(
       `XATTACH: ${name} attached${remarks && `. ${remarks}`}`,
@@ -133,6 +134,17 @@ export class XAttachTool extends Tool {
     )
     this.cancel()
   }
+}
+
+/** Where a plan in map coordinates is, of which nothing shows. */
+function farRemark(p: Point, insert: InsertEntity, vp: Viewport, place: string): string {
+  const box = vp.index.bboxOf(insert)
+  if (!box || boxesTouch(box, visibleWorldBox(vp.view)) || !areFarFrom(p, [insert], vp)) return ''
+  if (place === 'sheet')
+    return 'It lies far away from this sheet: undo, and attach it in the model.'
+  return p.x || p.y
+    ? 'It lies far away from that point: to have it where its file says, undo, and type 0,0 as the insertion point.'
+    : 'It lies far away from here: Zoom to fit shows it.'
 }
 
 /** A reference keeps its coordinates: in other units, it may be too small to be seen. */

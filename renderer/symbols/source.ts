@@ -7,8 +7,8 @@ import { runSliced } from '../../src/core/model/steps.ts'
 import { builtinSymbols } from '../../src/core/symbols/builtin.ts'
 import { drawSymbolThumb } from '../../src/core/symbols/linework.ts'
 import { symbolsFromDxfSteps } from '../../src/core/symbols/reading.ts'
-import { cleanSymbolName, type LibrarySymbol, withPictures } from '../../src/core/symbols/symbol.ts'
-import { folderOf, joinRel } from '../../src/core/xref/paths.ts'
+import { cleanSymbolName, type LibrarySymbol } from '../../src/core/symbols/symbol.ts'
+import { joinRel } from '../../src/core/xref/paths.ts'
 import { Queue } from '../app/queue.ts'
 import { el } from '../dialogs/kit.ts'
 
@@ -99,13 +99,10 @@ export function createSymbolSource(api: SymbolApi) {
     const { bytes } = await api.symbolsRead(source.id, item.rel)
     const symbols = await parsing.run(async () => {
       await new Promise(requestAnimationFrame)
-      return runSliced(symbolsFromDxfSteps(bytes, item.file), { budgetMs: 6 })
+      const path = source.path ? joinRel(source.path, item.rel) : item.file
+      return runSliced(symbolsFromDxfSteps(bytes, path), { budgetMs: 6 })
     })
-    // Seen from the drawing that takes the symbol, its pictures lie elsewhere.
-    const folder = source.path ? folderOf(`${source.path}/${item.rel}`) : ''
-    return symbols.map((symbol) =>
-      withPictures({ ...symbol, category }, (path) => joinRel(folder, path)),
-    )
+    return symbols.map((symbol) => ({ ...symbol, category }))
   }
 
   async function picture(source: SourceEntry, item: SymbolItem): Promise<string | null> {

@@ -38,7 +38,7 @@ import { homePath } from '../app/docState.ts'
 import type { AppHost } from '../app/host.ts'
 import { imagePaths, loadDrawingImages } from '../app/opening/images.ts'
 import { readDxfAsync } from '../app/opening/readerThread.ts'
-import { firstOf } from '../app/opening/references.ts'
+import { firstOf, SHOWN_FORMATS } from '../app/opening/references.ts'
 import { Queue } from '../app/queue.ts'
 import { shownUnits } from '../app/units.ts'
 import { api } from '../bridge.ts'
@@ -311,8 +311,11 @@ export async function pastePictures(
   const { fileDoc } = app
   const missing = await showPictures(app, pasted)
   if (!missing.length) return
-  const names = firstOf([...new Set(missing.map(lastName))])
-  const text = `Pictures not loaded: ${names}. If their files are still there, they show once the drawing is saved and opened again.`
+  const later = missing.filter((path) => SHOWN_FORMATS.test(path))
+  const names = firstOf([...new Set((later.length ? later : missing).map(lastName))])
+  const text = later.length
+    ? `Pictures not loaded: ${names}. If their files are still there, they show once the drawing is saved and opened again.`
+    : `Pictures of a format that can't be shown (PNG, JPEG, BMP and GIF can): ${names}.`
   if (!isNews(text, fileDoc)) return
   app.toast(`${told.replace(/\.$/, '')}. ${text}`, 9000)
   app.log(text)

@@ -20,7 +20,9 @@ export interface ImageLoading {
 }
 
 /** The paths of all IMAGE entities, in blocks and loaded references too, with each as its own file writes it. */
-export function imagePaths(doc: Document): Map<string, string> {
+export function imagePaths(
+  doc: Pick<Document, 'entities' | 'blocks' | 'layouts'>,
+): Map<string, string> {
   const paths = new Map<string, string>()
   for (const { entities } of [doc, ...doc.blocks.values(), ...(doc.layouts ?? [])]) {
     for (const entity of entities)

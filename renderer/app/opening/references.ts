@@ -21,7 +21,8 @@ export const MOST_QUESTIONS = 3
 /** The host takes no more in one answer. */
 const DECIDED_AT_ONCE = 1000
 const PATHS_SHOWN = 100
-const SHOWN_FORMATS = /\.(png|jpe?g|bmp|gif)$/i
+/** Of pictures; the host looks for no others. */
+export const SHOWN_FORMATS = /\.(png|jpe?g|bmp|gif)$/i
 
 /** The paths of what did not load; "held" ones were found, but the user didn't allow them. */
 export interface UnloadedReferences {
@@ -241,7 +242,6 @@ export function refNotes({
     () => 'Raster images not found (shown as a red frame with the file name)',
     (path) => path,
   )
-  // The host looks for no others, so whether they are there is not known.
   add(
     images.filter((path) => !SHOWN_FORMATS.test(path)),
     () => "Raster images of a format that can't be shown (PNG, JPEG, BMP and GIF can)",

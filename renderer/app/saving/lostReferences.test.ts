@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest'
 import { newDocument } from '../../../src/core/model/document.ts'
+import { entityHead } from '../../../src/core/model/entities.ts'
+import { imageFromTags } from '../../../src/core/objects/image.ts'
 import { lostReferences } from './lostReferences.ts'
 
 test('a picture that was erased since it was loaded is not missed', async () => {
@@ -7,4 +9,17 @@ test('a picture that was erased since it was loaded is not missed', async () => 
   doc.images = new Map([['logo.png', { status: 'loaded', file: '/old/logo.png' }]])
   const api = { refFile: async () => null, imageRead: async () => null }
   expect(await lostReferences(api, doc, '/old/plan.dxf', '/new/plan.dxf')).toBe('')
+})
+
+test('a picture that waits to be allowed is missed as well, one that was nowhere is not', async () => {
+  const doc = newDocument()
+  for (const path of ['../logo.png', 'gone.png']) {
+    doc.entities.push({ ...entityHead('IMAGE'), ...imageFromTags([]), path })
+  }
+  const refFile = async (drawing: string, path: string) =>
+    drawing === '/jobs/plan.dxf' && path === '../logo.png' ? '/logo.png' : null
+  const api = { refFile, imageRead: async () => null }
+  expect(await lostReferences(api, doc, '/jobs/plan.dxf', '/sent/today/plan.dxf')).toBe(
+    'Not found from the new folder: logo.png. Copy them there too.',
+  )
 })

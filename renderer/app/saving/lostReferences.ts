@@ -1,6 +1,6 @@
 /** A drawing saved into another folder looks for its references from there. */
 import type { Api } from '../../../src/api/contract.ts'
-import type { Document, ExternalReference, LoadedImage } from '../../../src/core/model/types.ts'
+import type { Document, ExternalReference } from '../../../src/core/model/types.ts'
 import { folderOf, lastName, samePath } from '../../../src/core/xref/paths.ts'
 import { ownXrefs } from '../../../src/core/xref/records.ts'
 import { imagePaths } from '../opening/images.ts'
@@ -11,7 +11,7 @@ type ReferenceApi = Pick<Api, 'refFile' | 'xrefVersion' | 'imageRead'>
 /** What a drawing finds where another folder's has a file: the same, a file of other content, or nothing. */
 type Found = 'same' | 'other' | 'nothing'
 
-/** Says which of the files shown now the drawing at `to` won't find, or finds others for; else empty. */
+/** Says which of its files the drawing at `to` won't find, or finds others for; else empty. */
 export async function lostReferences(
   api: ReferenceApi,
   doc: Document,
@@ -30,8 +30,8 @@ export async function lostReferences(
   }
   for (const path of imagePaths(doc).keys()) {
     const image = doc.images?.get(path)
-    if (image?.status !== 'loaded') continue
-    names[await pictureFrom(api, to, path, image, from)].add(lastName(path))
+    const file = image?.status === 'loaded' ? image.file : await waitingFile(api, from, path)
+    if (file !== null) names[await pictureFrom(api, to, path, file, from)].add(lastName(path))
   }
   const lost = firstOf([...names.nothing])
   const others = firstOf([...names.other])
@@ -54,11 +54,16 @@ export function drawingFrom(
   return foundFrom(api, to, path, resolved, isCopy)
 }
 
+/** A picture that shows once the user allows it, which is asked when the drawing is opened again. */
+async function waitingFile({ refFile }: ReferenceApi, from: string | null, path: string) {
+  return (from && (await refFile?.(from, path).catch(() => null))) || null
+}
+
 function pictureFrom(
   api: ReferenceApi,
   to: string,
   path: string,
-  { file }: LoadedImage,
+  shown: string | undefined,
   from: string | null,
 ): Promise<Found> {
   const bytesFor = async (drawing: string) => {
@@ -69,7 +74,7 @@ function pictureFrom(
     const [before, now] = [from && (await bytesFor(from)), await bytesFor(to)]
     return !!before && before.length === now?.length && before.every((byte, i) => byte === now[i])
   }
-  return foundFrom(api, to, path, file, isCopy)
+  return foundFrom(api, to, path, shown, isCopy)
 }
 
 async function foundFrom(

@@ -7,9 +7,9 @@ import { isSameName } from '../../../src/core/model/names.ts'
 import type { Point } from '../../../src/core/model/types.ts'
 import { insertSymbol } from '../../../src/core/symbols/insertSymbol.ts'
 import { symbolPolylines } from '../../../src/core/symbols/linework.ts'
-import { hasPictures, type LibrarySymbol, withPictures } from '../../../src/core/symbols/symbol.ts'
-import { relativePath } from '../../../src/core/xref/paths.ts'
+import type { LibrarySymbol } from '../../../src/core/symbols/symbol.ts'
 import { homePath } from '../../app/docState.ts'
+import { imagePaths } from '../../app/opening/images.ts'
 import { num } from '../../dialogs/numberField.ts'
 import { pastePictures } from '../clipboard.ts'
 import { isNews } from '../news.ts'
@@ -124,14 +124,10 @@ export class SymbolInsertTool extends Tool {
     if (values) {
       const scale = h.symbolsPanel.scaleOf(symbol)
       const drawing = homePath(h.active)
-      const near = withPictures(symbol, (path) => {
-        const written = relativePath(drawing, path)
-        // From another folder, where the drawing may be saved next, no such way leads there.
-        return written.startsWith('..') ? path : written
-      })
-      const placed = insertSymbol(h.session, near, at, { ...this.props(), rot, scale, values })
+      const options = { ...this.props(), rot, scale, values, drawing }
+      const placed = insertSymbol(h.session, symbol, at, options)
       this.added([placed.insert])
-      if (hasPictures(symbol)) void pastePictures(h, [placed.insert], `${placed.block} placed`)
+      if (imagePaths(symbol).size) void pastePictures(h, [placed.insert], `${placed.block} placed`)
       const box = boxOfPoints((this.outlines ?? previewOf(symbol)).flat())
       const isTold = box !== null && hintSymbolScale(h, symbol, scale * longerSide(box))
       if (placed.isRenamed && !isTold) this.tellName(symbol.name, placed.block)

@@ -112,8 +112,8 @@ function* buildFragmentSteps(
 }
 
 /** Lets a picture name its file in another way. */
-function moveFile(entity: Entity, written: (path: string) => string): void {
-  if (entity.type !== 'IMAGE') return
+export function moveFile(entity: Entity, written: (path: string) => string): void {
+  if (entity.type !== 'IMAGE' || !entity.path) return
   const path = written(entity.path)
   if (path === entity.path) return
   entity.path = path
@@ -273,8 +273,8 @@ export function* pasteFragmentSteps(
   return result
 }
 
-/** A fragment names its files as the drawing `drawing` finds them. */
-function filesIn(doc: Document, drawing: string | null): Translation {
+/** What is pasted names its files as the drawing `drawing` finds them. */
+export function filesIn(doc: Document, drawing: string | null): Translation {
   return {
     isSameReference({ xref: copied }, { xref }) {
       if (!copied || !xref) return false
@@ -286,7 +286,7 @@ function filesIn(doc: Document, drawing: string | null): Translation {
 }
 
 /** The path of a picture as the drawing writes it already, if it shows the same file. */
-function pictureIn(doc: Document, drawing: string | null, path: string): string {
+export function pictureIn(doc: Document, drawing: string | null, path: string): string {
   for (const [written, { file }] of rootOf(doc).images ?? []) if (file === path) return written
   return relativePath(drawing, path)
 }

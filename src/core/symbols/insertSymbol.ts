@@ -1,6 +1,6 @@
 /** Puts a symbol into a drawing: as a block, defined once, and one INSERT of it. */
 import { type AttributeValues, instantiate } from '../blocks/attributes.ts'
-import { freeBlockName, unitScale } from '../edit/fragments.ts'
+import { filesIn, freeBlockName, moveFile, pictureIn, unitScale } from '../edit/fragments.ts'
 import { KnownBlocks } from '../edit/knownBlocks.ts'
 import { addMissingTables, adoptMlineStyle, Needs } from '../edit/neededNames.ts'
 import { keepLook, withUsedStyles } from '../edit/pastedDimensions.ts'
@@ -18,6 +18,8 @@ export interface InsertSymbolOptions extends HeadOptions {
   rot?: number
   scale?: number
   values?: AttributeValues
+  /** The file of the drawing, from whose folder its pictures count. */
+  drawing?: string | null
 }
 
 export interface InsertedSymbol {
@@ -32,12 +34,12 @@ export function insertSymbol(
   s: Session,
   symbol: LibrarySymbol,
   p: Point,
-  { rot = 0, scale = 1, values, ...properties }: InsertSymbolOptions = {},
+  { rot = 0, scale = 1, values, drawing = null, ...properties }: InsertSymbolOptions = {},
 ): InsertedSymbol {
   return s.transact('Insert symbol', (tx) => {
     const { base, entities } = symbol
     const name = safeName(symbol.name)
-    const block = new SymbolBlocks(tx, symbol).define({ name, base, entities })
+    const block = new SymbolBlocks(tx, symbol, drawing).define({ name, base, entities })
     const options = { ...properties, sx: scale, sy: scale, rot, values }
     const isRenamed = !isSameName(block.name, name)
     return { insert: tx.add(instantiate(block, p, options)), block: block.name, isRenamed }
@@ -54,6 +56,7 @@ function safeName(name: string): string {
 class SymbolBlocks {
   private readonly tx: Tx
   private readonly symbol: LibrarySymbol
+  private readonly drawing: string | null
   private readonly known: KnownBlocks
   /** The keys of the drawing's block names. */
   private readonly taken: Set<string>
@@ -71,12 +74,13 @@ class SymbolBlocks {
     block: (name) => this.chosen.get(nameKey(name)) ?? name,
   }
 
-  constructor(tx: Tx, symbol: LibrarySymbol) {
+  constructor(tx: Tx, symbol: LibrarySymbol, drawing: string | null) {
     const { doc } = tx
     this.tx = tx
     this.symbol = symbol
+    this.drawing = drawing
     const source = { ...(symbol.source ?? newDocument()), blocks: symbol.blocks }
-    this.known = new KnownBlocks(source, doc, { block: safeName })
+    this.known = new KnownBlocks(source, doc, { ...filesIn(doc, drawing), block: safeName })
     this.taken = new Set([...doc.blocks.keys()].map(nameKey))
     this.nested = new Map(
       [...symbol.blocks].map(([name, block]) => [nameKey(name), { ...block, name }]),
@@ -119,7 +123,10 @@ class SymbolBlocks {
     }
     const { source } = this.symbol
     const copies = entities.map((entity) => rename(cloneEntity(entity), this.names))
-    if (source) for (const copy of copies) keepLook(this.tx.doc, source, copy)
+    for (const copy of copies) {
+      moveFile(copy, (path) => pictureIn(this.tx.doc, this.drawing, path))
+      if (source) keepLook(this.tx.doc, source, copy)
+    }
     const added: Block = { ...block, entities: copies }
     this.taken.add(nameKey(added.name))
     this.tx.block(added.name, added)

@@ -5,9 +5,9 @@ import { blockNamed } from '../dimension/blockNames.ts'
 import { parseDxfSteps, readDxfSteps } from '../dxf/read/readDxf.ts'
 import { unwritable } from '../dxf/write/unwritable.ts'
 import { explodedPieces, ownPiece } from '../edit/editCommands.ts'
+import { moveFile } from '../edit/fragments.ts'
 import { BlockWalker } from '../geometry/blockWalker.ts'
 import { boxOrNull } from '../geometry/bounds.ts'
-import { inheritFrom } from '../geometry/explode.ts'
 import { unionBox } from '../geometry/matrix.ts'
 import { cloneEntity, newDocument } from '../model/document.ts'
 import { CodedError } from '../model/errors.ts'
@@ -23,6 +23,7 @@ import type {
   Point,
 } from '../model/types.ts'
 import { blockShownBy } from '../objects/entityNames.ts'
+import { folderOf, joinRel } from '../xref/paths.ts'
 import {
   cleanSymbolName,
   type LibrarySymbol,
@@ -128,7 +129,7 @@ function placedBlock(doc: Document, entities: readonly Entity[], name: string): 
 
 function partsOf(insert: InsertEntity, doc: Document): Entity[] {
   try {
-    return explodedPieces(insert, doc).map((piece) => inheritFrom(piece, insert))
+    return explodedPieces(insert, doc)
   } catch {
     // It is stretched, and a part of it would lean.
     const { attribs = [], ...rest } = insert
@@ -143,7 +144,7 @@ export function symbolsFromDxf(src: string | Uint8Array, file?: string): Library
 
 export function* symbolsFromDxfSteps(
   src: string | Uint8Array,
-  file?: string,
+  file = 'Symbol.dxf',
 ): Steps<LibrarySymbol[]> {
   if (!src.length) throw refusal('empty file')
   if (src.length > MAX_SYMBOL_BYTES) throw refusal('file too large for a symbol')
@@ -155,6 +156,10 @@ export function* symbolsFromDxfSteps(
     throw refusal(`unreadable DXF (${error instanceof Error ? error.message : error})`)
   }
   if (doc.header.incomplete?.section) throw refusal('incomplete file')
+  // The drawings that take them lie elsewhere.
+  for (const { entities } of [doc, ...doc.blocks.values()]) {
+    for (const entity of entities) moveFile(entity, (path) => joinRel(folderOf(file), path))
+  }
   const symbols = symbolsFromDoc(doc, file)
   if (!symbols.length) throw refusal('no objects in the file')
   return symbols

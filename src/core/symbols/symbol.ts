@@ -24,29 +24,6 @@ export interface LibrarySymbol {
   source?: Document
 }
 
-/** The symbol with its pictures named in another way. */
-export function withPictures(
-  symbol: LibrarySymbol,
-  written: (path: string) => string,
-): LibrarySymbol {
-  const named = (entities: readonly Entity[]) =>
-    entities.map((entity) => {
-      if (entity.type !== 'IMAGE' || !entity.path) return entity
-      const path = written(entity.path)
-      return { ...entity, path, ...(entity.def && { def: { ...entity.def, path } }) }
-    })
-  const blocks = Array.from(symbol.blocks, ([name, block]): [string, Block] => [
-    name,
-    { ...block, entities: named(block.entities) },
-  ])
-  return { ...symbol, entities: named(symbol.entities), blocks: new Map(blocks) }
-}
-
-export function hasPictures({ entities, blocks }: LibrarySymbol): boolean {
-  const lists = [entities, ...Array.from(blocks.values(), (block) => block.entities)]
-  return lists.some((list) => list.some(({ type }) => type === 'IMAGE'))
-}
-
 export const MAX_SYMBOL_BYTES = 8 * 1024 * 1024
 export const MAX_SYMBOL_ENTITIES = 20_000
 /** Symbols taken from one file, and blocks that one symbol may need. */

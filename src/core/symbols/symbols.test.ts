@@ -18,6 +18,7 @@ import {
 } from '../model/entities.ts'
 import { Session } from '../model/session.ts'
 import type { Entity, LeaderEntity } from '../model/types.ts'
+import { imageFromTags } from '../objects/image.ts'
 import { builtinSymbols } from './builtin.ts'
 import { insertSymbol } from './insertSymbol.ts'
 import { drawSymbolThumb, symbolPolylines } from './linework.ts'
@@ -111,6 +112,21 @@ test('a symbol keeps a text whose definition is gone', () => {
     at(0),
   )
   expect(insert.attribs).toMatchObject([{ text: '7' }])
+})
+
+test.each([
+  ['logo.png', '/jobs/school/plan.dxf', '../../library/titles/logo.png'],
+  ['..\\logo.png', '/library/plan.dxf', './logo.png'],
+  ['/office/logo.png', null, '/office/logo.png'],
+])('the picture %s of a symbol is found from the drawing %s', (written, file, path) => {
+  const def = { path: written, size: at(2, 2), pixel: at(1, 1), units: 0, loaded: 1 }
+  const picture = { ...entityHead('IMAGE'), ...imageFromTags([], def) }
+  const title = writeDxf(drawing({ Logo: [picture] }, picture, makeInsert('Logo', at(0))))
+  const [symbol] = symbolsFromDxf(title, '/library/titles/Title.dxf')
+  const doc = newDocument()
+  for (const x of [0, 5]) insertSymbol(new Session(doc), symbol, at(x), { drawing: file })
+  const pictures = [...doc.blocks.values()].map(({ entities }) => entities[0])
+  expect(pictures).toMatchObject([1, 2].map(() => ({ path, def: { path } })))
 })
 
 test('a symbol taken out of its block looks as it did there, dimensions and all', () => {

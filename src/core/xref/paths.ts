@@ -56,7 +56,8 @@ export function relativePath(host: string | null | undefined, target: string): s
 /** The path `reference` of a drawing that lies in `folder`. */
 export function joinRel(folder: string, reference: string): string {
   if (!folder || isAbsolute(reference)) return reference
-  const separator = isWindowsLike(folder) || isWindowsLike(reference) ? '\\' : '/'
+  // A drawing from another kind of machine may write its own separator.
+  const separator = separatorOf(isAbsolute(folder) ? folder : folder + reference)
   const names = namesOf(folder).filter((name) => name !== '.')
   for (const name of namesOf(reference)) {
     if (name === '.' || !name) continue

@@ -153,23 +153,6 @@ export function foreignEntries({ tk, a, b }: Rec): string[] {
   return handles
 }
 
-/** The dictionaries of layer filters: before 2005, and since, when the older one is written as well. */
-const LAYER_FILTERS = ['ACAD_LAYERFILTERS', 'ACLYDICTIONARY']
-
-/** How many filters the dictionary of the layer table leads to. */
-export function layerFilters(
-  dictionary: Rec,
-  recordOf: (handle: string) => Rec | undefined,
-): number {
-  const { tk, a, b } = dictionary
-  let most = 0
-  for (let i = a + 1; i + 1 < b; i++) {
-    if (tk.codes[i] !== 3 || !LAYER_FILTERS.includes(tk.name(i).toUpperCase())) continue
-    most = Math.max(most, recordOf(tk.val(i + 1))?.all(3).length ?? 0)
-  }
-  return most
-}
-
 /** Whether an object's size follows the scale of the sheet: the second number of its annotative data says so. */
 function isAnnotative({ tk, b }: Rec, from: number): boolean {
   let numbers = Number.NEGATIVE_INFINITY

@@ -11,7 +11,7 @@ import { eachRecord, type PairRange, type Rec } from '../records.ts'
 import type { TokenStream } from '../tokens.ts'
 import { type DrawOrderTable, readSortents } from './drawOrder.ts'
 import { RecordKeeper } from './keptRecords.ts'
-import { foreignEntries, layerFilters, lossOfObject } from './losses.ts'
+import { foreignEntries, lossOfObject } from './losses.ts'
 import { oldSheet } from './oldSheet.ts'
 import { PROPERTIES_COOKIE } from './properties.ts'
 import { normHandle, type ReadContext } from './readContext.ts'
@@ -22,6 +22,8 @@ const ROOT_OWNER = '0'
 /** The groups of a layer state that name a layer, and the handles that most programs write instead. */
 const [LAYER, CURRENT_LAYER, LAYER_HANDLE] = [8, 302, 330]
 const [LINETYPE, LINETYPE_HANDLE] = [6, 331]
+/** Newer programs write the same filters into both. Empty ones are in most drawings. */
+const LAYER_FILTERS = ['ACAD_LAYERFILTERS', 'ACLYDICTIONARY']
 
 /** What is needed again at the end of the parse. */
 interface Definitions {
@@ -106,10 +108,12 @@ export function readDefinitions(
       return withNames(decodedTags(rec), context)
     })
     if (states?.size) doc.layerStates = states
-    const recordOf = (handle: string) => layerStateObjects.get(normHandle(handle))
-    const dictionary = recordOf(layerDictionary)
-    const filters = dictionary ? layerFilters(dictionary, recordOf) : 0
-    for (let i = 0; i < filters; i++) context.lose('layerFilter')
+    const dictionary = layerStateObjects.get(normHandle(layerDictionary))
+    const filters = LAYER_FILTERS.map((name) => {
+      const named = dictionary && layerStateObjects.get(entryNamed(dictionary, name))
+      return named?.all(3).length ?? 0
+    })
+    for (let left = Math.max(...filters); left > 0; left--) context.lose('layerFilter')
   }
   if (orderTables.length) context.handles = new Map()
   return { orderTables, keeper }
