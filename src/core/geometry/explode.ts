@@ -166,14 +166,14 @@ function constantText(definition: AttributeText): AttributeText | null {
   return attdef && (attdef.flags & 3) === 2 ? { ...text, text: attdef.default } : null
 }
 
-/** A piece of a dimension inside a block, with what it takes from that dimension. */
-function inheritFrom<E extends Entity>(piece: E, dimension: DimensionEntity): E {
+/** A piece of a block or dimension, with what it takes from that. */
+export function inheritFrom<E extends Entity>(piece: E, source: Entity): E {
   const { layer, color, linetype, lineweight } = piece
   return {
     ...piece,
-    layer: !layer || layer === '0' ? dimension.layer : layer,
-    color: color === BYBLOCK ? dimension.color : color,
-    linetype: !linetype || /^byblock$/i.test(linetype) ? dimension.linetype : linetype,
-    lineweight: lineweight === -2 ? dimension.lineweight : lineweight,
+    layer: !layer || layer === '0' ? source.layer : layer,
+    color: color === BYBLOCK ? source.color : color,
+    linetype: !linetype || /^byblock$/i.test(linetype) ? source.linetype : linetype,
+    lineweight: lineweight === -2 ? source.lineweight : lineweight,
   }
 }
