@@ -3,7 +3,8 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { writeDxf } from '../src/core/dxf/write/writeDxf.ts'
 import { newDocument } from '../src/core/model/document.ts'
-import { makeCircle, makeInsert, makeLine } from '../src/core/model/entities.ts'
+import { entityHead, makeCircle, makeInsert, makeLine } from '../src/core/model/entities.ts'
+import { imageFromTags } from '../src/core/objects/image.ts'
 import { Drafter } from './harness/drafter.ts'
 import { sharedQuillmere } from './harness/quillmere.ts'
 
@@ -177,7 +178,10 @@ test('a symbol that was saved again is placed as it is now', async () => {
   await mkdir(symbols)
   const save = (radius: number) => {
     const doc = newDocument()
-    doc.entities.push(makeCircle({ x: 0, y: 0 }, radius))
+    const one = { x: 1, y: 1 }
+    const def = { path: `logo${radius}.png`, size: one, pixel: one, units: 0, loaded: 1 }
+    const logo = { ...entityHead('IMAGE'), ...imageFromTags([], def) }
+    doc.entities.push(makeCircle({ x: 0, y: 0 }, radius), logo)
     return writeFile(join(symbols, 'Ring.dxf'), writeDxf(doc))
   }
   await save(5)
@@ -193,7 +197,7 @@ test('a symbol that was saved again is placed as it is now', async () => {
     await hand.type('0,0', '0')
     await hand.press('Escape')
   }
-  expect(await hand.toast()).toContain('Placed as "Ring (2)"')
+  await expect.poll(() => hand.toast()).toMatch(/^Placed as "Ring \(2\)": .* not loaded: .*logo70/)
   const radii = await page.evaluate(() =>
     [...app.doc.blocks.values()].map(({ entities: [e] }) => e.type === 'CIRCLE' && e.r),
   )

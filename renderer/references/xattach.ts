@@ -132,6 +132,7 @@ export class XAttachTool extends Tool {
       `XATTACH: ${name} attached${remarks && `. ${remarks}`}`,
       far || unsaved || unseen || size || dashes ? 9000 : undefined,
     )
+    if (far) h.vp.selectWithinReach([insert.id])
     this.cancel()
   }
 }
@@ -140,11 +141,9 @@ export class XAttachTool extends Tool {
 function farRemark(p: Point, insert: InsertEntity, vp: Viewport, place: string): string {
   const box = vp.index.bboxOf(insert)
   if (!box || boxesTouch(box, visibleWorldBox(vp.view)) || !areFarFrom(p, [insert], vp)) return ''
-  if (place === 'sheet')
-    return 'It lies far away from this sheet: undo, and attach it in the model.'
-  return p.x || p.y
-    ? 'It lies far away from that point: to have it where its file says, undo, and type 0,0 as the insertion point.'
-    : 'It lies far away from here: Zoom to fit shows it.'
+  return place === 'sheet' || p.x || p.y
+    ? 'It lies far away from that point: to have it where its file says, undo, and attach it in the model at 0,0.'
+    : 'It lies far away from here, and is selected: type ZOOM and OBJECT to see it.'
 }
 
 /** A reference keeps its coordinates: in other units, it may be too small to be seen. */

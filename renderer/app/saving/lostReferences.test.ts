@@ -16,10 +16,16 @@ test('a picture that waits to be allowed is missed as well, one that was nowhere
   for (const path of ['../logo.png', 'gone.png']) {
     doc.entities.push({ ...entityHead('IMAGE'), ...imageFromTags([]), path })
   }
+  const logos = new Map([
+    ['/jobs/plan.dxf', '/logo.png'],
+    ['/copy/jobs/plan.dxf', '/copy/logo.png'],
+  ])
   const refFile = async (drawing: string, path: string) =>
-    drawing === '/jobs/plan.dxf' && path === '../logo.png' ? '/logo.png' : null
+    (path === '../logo.png' && logos.get(drawing)) || null
   const api = { refFile, imageRead: async () => null }
-  expect(await lostReferences(api, doc, '/jobs/plan.dxf', '/sent/today/plan.dxf')).toBe(
+  const lostAt = (to: string) => lostReferences(api, doc, '/jobs/plan.dxf', to)
+  expect(await lostAt('/sent/today/plan.dxf')).toBe(
     'Not found from the new folder: logo.png. Copy them there too.',
   )
+  expect(await lostAt('/copy/jobs/plan.dxf')).toBe('')
 })

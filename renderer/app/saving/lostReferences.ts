@@ -28,10 +28,16 @@ export async function lostReferences(
     if (xref.status !== 'loaded') continue
     names[await drawingFrom(api, to, xref)].add(lastName(xref.path))
   }
-  for (const path of imagePaths(doc).keys()) {
-    const image = doc.images?.get(path)
-    const file = image?.status === 'loaded' ? image.file : await waitingFile(api, from, path)
-    if (file !== null) names[await pictureFrom(api, to, path, file, from)].add(lastName(path))
+  const pictures = [...imagePaths(doc).keys()]
+  // All at once: a drawing may lack hundreds.
+  const isThere = await Promise.all(
+    pictures.map(
+      (path) => doc.images?.get(path)?.status === 'loaded' || isWaiting(api, from, path),
+    ),
+  )
+  for (const path of pictures.filter((_, i) => isThere[i])) {
+    const shown = doc.images?.get(path)?.file
+    names[await pictureFrom(api, to, path, shown, from)].add(lastName(path))
   }
   const lost = firstOf([...names.nothing])
   const others = firstOf([...names.other])
@@ -54,9 +60,9 @@ export function drawingFrom(
   return foundFrom(api, to, path, resolved, isCopy)
 }
 
-/** A picture that shows once the user allows it, which is asked when the drawing is opened again. */
-async function waitingFile({ refFile }: ReferenceApi, from: string | null, path: string) {
-  return (from && (await refFile?.(from, path).catch(() => null))) || null
+/** Whether a picture shows once the user allows it, which is asked when the drawing is opened again. */
+async function isWaiting({ refFile }: ReferenceApi, from: string | null, path: string) {
+  return !!from && !!(await refFile?.(from, path).catch(() => null))
 }
 
 function pictureFrom(

@@ -127,10 +127,13 @@ export class SymbolInsertTool extends Tool {
       const options = { ...this.props(), rot, scale, values, drawing }
       const placed = insertSymbol(h.session, symbol, at, options)
       this.added([placed.insert])
-      if (imagePaths(symbol).size) void pastePictures(h, [placed.insert], `${placed.block} placed`)
       const box = boxOfPoints((this.outlines ?? previewOf(symbol)).flat())
       const isTold = box !== null && hintSymbolScale(h, symbol, scale * longerSide(box))
-      if (placed.isRenamed && !isTold) this.tellName(symbol.name, placed.block)
+      const told = placed.isRenamed
+        ? this.newName(symbol.name, placed.block)
+        : `${placed.block} placed`
+      if (placed.isRenamed && !isTold && isNews(told, vp.doc)) h.toast(told, 9000)
+      if (imagePaths(symbol).size) void pastePictures(h, [placed.insert], told)
     }
     this.at = null
     vp.lastPoint = null
@@ -139,14 +142,13 @@ export class SymbolInsertTool extends Tool {
   }
 
   /** Who changed the block may expect the changed one, and would find two symbols in the count. */
-  private tellName(name: string, block: string): void {
+  private newName(name: string, block: string): string {
     const { doc } = this.vp
     const isPlaceable = placeableBlocks(doc).some((own) => isSameName(own, name))
     const reason = isPlaceable
       ? `this drawing has a "${name}" of its own, which INSERT places.`
       : selfReference(doc.blockEdit?.name ?? name)
-    const text = `Placed as "${block}": ${reason}`
-    if (isNews(text, doc)) this.h.toast(text, 9000)
+    return `Placed as "${block}": ${reason}`
   }
 
   override draw(ctx: CanvasRenderingContext2D): void {
