@@ -108,8 +108,10 @@ function regionAround(
   const walls = outlines.filter(({ hiddenBy }) => !hiddenBy || showing.has(hiddenBy))
   const room = regionWithin(walls, p, tolerances, effort)
   const edges = [...showing].flatMap((clips = []) => clips)
-  const isCut = room?.[0].pts.some((corner) => edges.some((clip) => isOnEdge(clip, corner)))
-  return isCut ? room : region
+  /** What was drawn over a wall that is cut may close the region there. */
+  const isClosedAt = (p: Point) => region?.[0].pts.some((q) => dist(p, q) <= 2 * tolerances.merge)
+  const isOpenEnd = (p: Point) => edges.some((clip) => isOnEdge(clip, p)) && !isClosedAt(p)
+  return room?.[0].pts.some(isOpenEnd) ? room : region
 }
 
 function regionWithin(
