@@ -14,6 +14,7 @@ import {
   buildEdges,
   type Faces,
   findMeetings,
+  goesOnAt,
   loopOf,
   type Tolerances,
   traceFaces,
@@ -106,9 +107,10 @@ function regionAround(
   const walls = near.filter(({ hiddenBy }) => !hiddenBy || showing.has(hiddenBy))
   const room = regionWithin(walls, p, tolerances, effort)
   const edges = [...showing].flatMap((clips = []) => clips)
-  /** What was drawn over a wall that is cut may close the region there. */
-  const isClosedAt = (p: Point) => region?.[0].pts.some((q) => dist(p, q) <= 2 * tolerances.merge)
-  const isOpenEnd = (p: Point) => edges.some((clip) => isOnEdge(clip, p)) && !isClosedAt(p)
+  /** Where a wall is cut, unless another was drawn over it: that one closes the room itself. */
+  const isOpenEnd = (corner: Point) =>
+    edges.some((clip) => isOnEdge(clip, corner)) &&
+    !seen.some((outline) => goesOnAt(outline, corner, tolerances.merge))
   return room?.[0].pts.some(isOpenEnd) ? room : region
 }
 
