@@ -76,9 +76,9 @@ export function collect(
   const addClipped = (prim: Primitive, chord?: Chord): void => {
     let seen = [prim]
     for (const clip of clips) seen = seen.flatMap((part) => keptParts(part, clip))
-    if (seen[0] === prim) return add(prim, chord)
-    add(prim, chord, clips)
-    for (const part of seen) add(part)
+    const isCut = seen[0] !== prim
+    add(prim, chord, isCut ? clips : undefined)
+    if (isCut) for (const part of seen) add(part)
   }
 
   /** `layer` is that of the INSERT around, which entities on layer "0" take on. */
