@@ -89,6 +89,12 @@ function paramOn({ prim, length }: Outline, p: Point, tolerance: number): number
   return Math.min(angle, sweep) * r
 }
 
+/** Whether an outline passes through a point, and doesn't end there. */
+export function goesOnAt(outline: Outline, p: Point, tolerance: number): boolean {
+  const at = paramOn(outline, p, tolerance)
+  return at > tolerance && at < outline.length - tolerance
+}
+
 function endsOf(prim: Primitive): [Point, Point] {
   if (prim.k === 'seg') return [prim.a, prim.b]
   return [polar(prim.c, prim.r, prim.a0), polar(prim.c, prim.r, prim.a0 + prim.sweep)]

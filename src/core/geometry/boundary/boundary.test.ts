@@ -147,6 +147,17 @@ describe.each([
     const areas = findBoundary(doc, at(x, y))?.map(({ pts }) => signedLoopArea(pts))
     expect(areas).toEqual(expected.map((area) => expect.closeTo(area)))
   })
+
+  test('a room drawn over a clipped plan is not divided by a hidden wall', () => {
+    const doc = newDocument()
+    const room = makeRect(point(0, 0), point(20, 8))
+    addBlock(doc, 'Plan', point(0, 0), [room, makeLine(point(15, 0), point(15, 8))])
+    const clip = { pts: [point(-1, -1), point(9, 9)], inverted: false, showFrame: true }
+    addEntity(doc, { ...makeInsert('Plan', origin), clip })
+    addEntity(doc, rect(0, 0, 20, 8))
+    const areas = findBoundary(doc, at(3, 3))?.map(({ pts }) => signedLoopArea(pts))
+    expect(areas).toEqual([expect.closeTo(160)])
+  })
 })
 
 test('a block of endless arrays does not hang the search', () => {

@@ -4,7 +4,7 @@
  */
 import type { Box, Document, Entity, Point, PolylineLoop, Vertex } from '../../model/types.ts'
 import { around, boxesTouch, boxInside, INF_BOX, widened } from '../boxes.ts'
-import { keepsPoint } from '../clip/clipPolygon.ts'
+import { keepsPoint, type WorldClip } from '../clip/clipPolygon.ts'
 import { pointInLoop } from '../intersect.ts'
 import { dist, growBox } from '../matrix.ts'
 import { signedLoopArea } from '../measure.ts'
@@ -14,6 +14,7 @@ import {
   buildEdges,
   type Faces,
   findMeetings,
+  goesOnAt,
   loopOf,
   type Tolerances,
   traceFaces,
@@ -98,18 +99,19 @@ function regionAround(
   const region = regionWithin(seen, p, tolerances, effort)
   if (seen.length === outlines.length) return region
   const reach = region ? boxOfLoop(region[0].pts) : INF_BOX
-  /** Those that show the point. */
-  const showing = new Set<Outline['hiddenBy']>()
-  for (const { hiddenBy, box } of outlines) {
-    if (!hiddenBy || showing.has(hiddenBy) || !boxesTouch(box, reach)) continue
-    if (hiddenBy.every((clip) => keepsPoint(clip, p.x, p.y))) showing.add(hiddenBy)
-  }
+  const near = outlines.filter(({ box }) => boxesTouch(box, reach))
+  const clipped = new Set(near.map(({ hiddenBy }) => hiddenBy))
+  const showsPoint = (clip: WorldClip) => keepsPoint(clip, p.x, p.y)
+  const showing = new Set([...clipped].filter((clips) => clips?.every(showsPoint)))
   if (!showing.size) return region
-  const walls = outlines.filter(({ hiddenBy }) => !hiddenBy || showing.has(hiddenBy))
+  const walls = near.filter(({ hiddenBy }) => !hiddenBy || showing.has(hiddenBy))
   const room = regionWithin(walls, p, tolerances, effort)
   const edges = [...showing].flatMap((clips = []) => clips)
-  const isCut = room?.[0].pts.some((corner) => edges.some((clip) => isOnEdge(clip, corner)))
-  return isCut ? room : region
+  /** Where a wall is cut, unless another was drawn over it: that one closes the room itself. */
+  const isOpenEnd = (corner: Point) =>
+    edges.some((clip) => isOnEdge(clip, corner)) &&
+    !seen.some((outline) => goesOnAt(outline, corner, tolerances.merge))
+  return room?.[0].pts.some(isOpenEnd) ? room : region
 }
 
 function regionWithin(

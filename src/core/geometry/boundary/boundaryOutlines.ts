@@ -35,7 +35,7 @@ export interface Outline {
   length: number
   /** What the segment stands for, when that is a part of an ellipse or a spline. */
   chord?: Chord
-  /** The clips of the blocks around it, when they hide it. A line that they cut is several outlines. */
+  /** The clips of the blocks around it, when they hide any of it. What they leave of it is further outlines. */
   hiddenBy?: readonly WorldClip[]
 }
 
@@ -74,18 +74,11 @@ export function collect(
   }
 
   const addClipped = (prim: Primitive, chord?: Chord): void => {
-    const addPart = (part: Primitive, hiddenBy?: Outline['hiddenBy']) =>
-      add(part, part === prim ? chord : undefined, hiddenBy)
     let seen = [prim]
-    for (const clip of clips) {
-      seen = seen.flatMap((part) => {
-        const kept = keptParts(part, clip)
-        if (kept[0] === part) return part
-        for (const hidden of keptParts(part, inverse(clip))) addPart(hidden, clips)
-        return kept
-      })
-    }
-    for (const part of seen) addPart(part)
+    for (const clip of clips) seen = seen.flatMap((part) => keptParts(part, clip))
+    const isCut = seen[0] !== prim
+    add(prim, chord, isCut ? clips : undefined)
+    if (isCut) for (const part of seen) add(part)
   }
 
   /** `layer` is that of the INSERT around, which entities on layer "0" take on. */
@@ -193,12 +186,9 @@ function keptParts(prim: Primitive, clip: WorldClip): Primitive[] {
   return parts
 }
 
-/** Keeps what the clip hides. */
-const inverse = (clip: WorldClip): WorldClip => ({ ...clip, inverted: !clip.inverted })
-
-/** Whether a point lies where the clip cuts. */
+/** Whether a point lies where the clip cuts: inverted, it keeps that, too. */
 export function isOnEdge(clip: WorldClip, { x, y }: Point): boolean {
-  return keepsPoint(clip, x, y) && keepsPoint(inverse(clip), x, y)
+  return keepsPoint(clip, x, y) && keepsPoint({ ...clip, inverted: !clip.inverted }, x, y)
 }
 
 /** Blocks that hold others several times can stack the same outline a million times: it bounds once. */
