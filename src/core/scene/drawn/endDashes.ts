@@ -1,8 +1,8 @@
 /** The last dashes of lines that would end in a gap, and look too short. */
 import {
+  type ArcShape,
   arcAt,
   arcPoint,
-  OP_A,
   OP_L,
   OP_M,
   OP_SIZE,
@@ -39,6 +39,8 @@ export function endDashes(
   for (let at = 0; at < ops.length; ) {
     let last = 0
     let length = 0
+    let x = ops[at + 1]
+    let y = ops[at + 2]
     places[0] = at
     for (at += OP_SIZE[OP_M]; at < ops.length && ops[at] !== OP_M; at += OP_SIZE[ops[at]]) {
       if (ops[at] === OP_Z) {
@@ -46,8 +48,18 @@ export function endDashes(
         last = 0
         continue
       }
-      lengths[last + 1] = lengthOf(ops, at, places[last])
       places[++last] = at
+      if (ops[at] === OP_L) {
+        const dx = ops[at + 1] - x
+        const dy = ops[at + 2] - y
+        lengths[last] = Math.sqrt(dx * dx + dy * dy)
+        x = ops[at + 1]
+        y = ops[at + 2]
+      } else {
+        const arc = arcAt(ops, at)
+        lengths[last] = arcLength(arc)
+        ;({ x, y } = arcPoint(arc, arc.t0 + arc.sweep))
+      }
       length += lengths[last]
     }
     let reach = missingDash(length / unit, dashes) * unit
@@ -104,15 +116,8 @@ function endOf(ops: PathOps, at: number): Point {
   return arcPoint(arc, arc.t0 + arc.sweep)
 }
 
-function lengthOf(ops: PathOps, at: number, before: number): number {
-  if (ops[at] === OP_L) {
-    const start = endOf(ops, before)
-    const dx = ops[at + 1] - start.x
-    const dy = ops[at + 2] - start.y
-    return Math.sqrt(dx * dx + dy * dy)
-  }
-  const { rx, ry, t0, sweep } = arcAt(ops, at)
-  if (ops[at] === OP_A) return rx * Math.abs(sweep)
+function arcLength({ rx, ry, t0, sweep }: ArcShape): number {
+  if (rx === ry) return rx * Math.abs(sweep)
   const part = sweep / ARC_PARTS
   let length = 0
   for (let t = t0 + part / 2, i = 0; i < ARC_PARTS; t += part, i++) {
