@@ -136,10 +136,9 @@ export class StretchTool extends Tool {
   private heldBack(dx: number, dy: number): number {
     const { caught, vp } = this
     if (!caught?.locked.length) return 0
-    const all = stillThere(vp, [...caught.ids, ...caught.locked])
-    const set = quiet(() => stretcher(all, caught.window, vp.doc)(dx, dy))
-    const locked = new Set(caught.locked)
-    return set?.change.filter(({ id }) => locked.has(id)).length ?? 0
+    const locked = stillThere(vp, caught.locked)
+    const set = quiet(() => stretcher(locked, caught.window, vp.doc)(dx, dy))
+    return set?.change.length ?? 0
   }
 
   /** What stayed as it was, and dimensions that look another way for being built here. */

@@ -9,7 +9,7 @@ import { hasScale, scaledLike, withoutScale } from '../dimension/drawnStyle.ts'
 import { dimRegenNote, dimRegenNotes, turnsWithPicture } from '../dimension/picture.ts'
 import { numberOf } from '../dimension/variables.ts'
 import { InsertCells, MAX_PIECES } from '../geometry/blockWalker.ts'
-import { explodeSteps, inheritFrom } from '../geometry/explode.ts'
+import { explodeSteps, inherited } from '../geometry/explode.ts'
 import { insertMatrix } from '../geometry/insertMatrix.ts'
 import { isSimilarity, isTranslation, matScale } from '../geometry/matrix.ts'
 import { spaceDoc } from '../layouts/spaces.ts'
@@ -223,10 +223,8 @@ function takenOut(doc: Document, e: DimensionEntity, matrix: Matrix): Entity | n
 
 /** The piece by itself, with what it took from its source. */
 export function ownPiece(piece: Entity, source: Entity): Entity {
-  const own = inheritFrom(piece, source)
-  delete own.parent
-  own.id = 0
-  return own
+  delete piece.parent
+  return Object.assign(piece, inherited(piece, source), { id: 0 })
 }
 
 /** Applies what a modify engine worked out and returns the added entities. */

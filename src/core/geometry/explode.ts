@@ -1,6 +1,6 @@
 /** Taking compound entities apart, one level deep. */
 import { BYBLOCK, copyEntity } from '../model/document.ts'
-import { headOptions, makeArc, makeLine } from '../model/entities.ts'
+import { type HeadOptions, headOptions, makeArc, makeLine } from '../model/entities.ts'
 import { CodedError } from '../model/errors.ts'
 import { drain, type Steps } from '../model/steps.ts'
 import type {
@@ -150,7 +150,7 @@ function* placeBlock(
       if (entity.type === 'DIMENSION') {
         const content = dimensionContent(entity, doc)
         if (content.regenerated) {
-          for (const part of content.entities) place(inheritFrom(part, entity))
+          for (const part of content.entities) place({ ...part, ...inherited(part, entity) })
           continue
         }
       }
@@ -166,11 +166,10 @@ function constantText(definition: AttributeText): AttributeText | null {
   return attdef && (attdef.flags & 3) === 2 ? { ...text, text: attdef.default } : null
 }
 
-/** A piece of a block or dimension, with what it takes from that. */
-export function inheritFrom<E extends Entity>(piece: E, source: Entity): E {
+/** How a piece of a block or dimension looks, with what it takes from that. */
+export function inherited(piece: Entity, source: Entity): HeadOptions {
   const { layer, color, linetype, lineweight, alpha } = piece
   return {
-    ...piece,
     layer: !layer || layer === '0' ? source.layer : layer,
     color: color === BYBLOCK ? source.color : color,
     linetype: !linetype || /^byblock$/i.test(linetype) ? source.linetype : linetype,

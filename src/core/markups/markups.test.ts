@@ -253,6 +253,19 @@ test('a round that is replaced throughout the drawing has its new name in the an
   expect(texts(s)).toEqual([`1: Wall: Raised${answer}${answer}\\P{\\C5;Rev.03: Agreed}`])
 })
 
+test.each(['Part: A', String.raw`A\B {2}`, ''])(
+  'answers stay single in a round renamed "%s"',
+  (rev) => {
+    const s = reviewed({ comment: 'Low' })
+    const said = ['Raise it: now\nby 20', 'Still low']
+    for (const text of said) addFollowUp(s, uidOf(s), { text, rev: 'Rev.01' })
+    replaceInDocument(s, 'Rev.01', rev)
+    addFollowUp(s, uidOf(s), { text: 'Agreed', rev: 'Rev.02' })
+    const followUps = [...said.map((text) => ({ rev, text })), { rev: 'Rev.02', text: 'Agreed' }]
+    expect(listMarkups(s.doc)).toMatchObject([{ comment: 'Low', followUps }])
+  },
+)
+
 test('a markup whose text is emptied is left with its number and the answers, and no comment', () => {
   const s = reviewed({ comment: 'Low' })
   addFollowUp(s, uidOf(s), { text: 'Raised', rev: 'Rev.01' })

@@ -10,7 +10,6 @@ import { drawnBox } from '../scene/textItems.ts'
 import { mtextPlain, paragraphsOf } from '../text/mtext.ts'
 import {
   type FollowUp,
-  MARKUP_REV_MAX,
   type MarkupData,
   type MarkupKind,
   type MarkupRole,
@@ -25,7 +24,7 @@ export const MARKUP_LINETYPE = 'DASHED'
 export const RED = 1
 const BLUE = 5
 /** How an answer begins in the text: on a line of its own, in blue, with its round. */
-const ANSWER = new RegExp(String.raw`\\P\{\\C${BLUE};([^\\{}]{1,${MARKUP_REV_MAX}}?): `, 'g')
+const ANSWER = new RegExp(String.raw`\\P\{\\C${BLUE};(?=(?:[^\\{}]|\\[\\{}~])*: )`)
 const BOTTOM_LEFT = 7
 const LEAST_HEIGHT = 1e-6
 
@@ -182,20 +181,27 @@ function drawnLines(
   const drawn = mtextPlain(part.text)
   if (drawn === mtextPlain(label)) return null
 
+  const shown = (text: string) => mtextPlain(paragraphsOf(text))
   // A round may have been replaced with the other texts of the drawing: then its answers go by the new name.
-  const rounds = Array.from(part.text.matchAll(ANSWER), ([, round]) => round)
-  const isComplete = rounds.length === data.followUps.length
+  const answers = part.text.split(ANSWER).slice(1).map(mtextPlain)
+  const isComplete =
+    answers.length === data.followUps.length && data.followUps.every(({ rev }) => rev)
+  const roundIn = (answer: string, { rev, text }: FollowUp): string => {
+    if (answer.startsWith(`${shown(rev)}: `)) return rev
+    // The new name may hold a colon, too.
+    const end = answer.indexOf(`: ${shown(text)}`)
+    return answer.slice(0, end < 0 ? answer.indexOf(': ') : end)
+  }
   const followUps = isComplete
-    ? data.followUps.map((answer, i) => ({ ...answer, rev: rounds[i] }))
+    ? data.followUps.map((answer, i) => ({ ...answer, rev: roundIn(answers[i], answer) }))
     : data.followUps
 
   // An answer goes from the line that begins with its round to that of the next.
-  const shown = (text: string) => mtextPlain(paragraphsOf(text))
   const isAt = (at: number, { rev, text }: FollowUp) =>
     drawn.startsWith(`\n${rev && `${shown(rev)}: `}${shown(text)}`, at)
   let searched = 0
   const found = followUps.flatMap((answer, i) => {
-    const round = answer.rev && `${shown(answer.rev)}:`
+    const round = isComplete || answer.rev ? `${shown(answer.rev)}:` : ''
     const at = drawn.indexOf(`\n${round || shown(answer.text)}`, searched)
     if (at < 0) return []
     // Where lines were erased, this may be what the next one said in the same round.

@@ -2,7 +2,7 @@ import { describe, expect, test } from 'vitest'
 import { createDimension } from '../../dimension/dimension.ts'
 import { type SplineEnds, splineFromFit } from '../../geometry/curves/splineFromFit.ts'
 import { makeViewport } from '../../layouts/viewports.ts'
-import { addEntity, newDocument } from '../../model/document.ts'
+import { newDocument } from '../../model/document.ts'
 import {
   makeArc,
   makeCircle,
@@ -155,7 +155,7 @@ describe('a dimension', () => {
     ['goes with the centre of its circle', ring, window(-5, -5, 5, 5), { def: { p: p(55, 0) } }],
     [
       'still measures from its origin',
-      hole,
+      { ...hole, origin: p(0, 0) },
       window(20, -5, 50, 50),
       { dimText: '35', def: { origin: p(0, 0) } },
     ],
@@ -172,38 +172,35 @@ describe('a dimension', () => {
   })
 })
 
-describe('dimensions none of whose lines the window touches', () => {
-  const [angle, hole, edge, bore]: DimensionDefinition[] = [
+describe('dimensions of which the window holds what they measure', () => {
+  const [angle, hole, edge]: DimensionDefinition[] = [
     { kind: 'angular3', vertex: p(0, 0), p1: p(9, 0), p2: p(0, 9), at: p(2, 2) },
-    { kind: 'ordinate', feature: p(30, 0), end: p(30, 20), xType: true },
+    { kind: 'ordinate', feature: p(30, 0), end: p(30, 20), xType: true, origin: p(0, 1e-9) },
     { kind: 'ordinate', feature: p(2, 0), end: p(2, 20), xType: true },
-    { kind: 'diameter', center: p(0, 0), p: p(4, 0) },
   ]
-  const corner = makeLine(p(0, 0), p(0, 50))
-  const beside = makeLine(p(2, 0), p(2, 50))
 
-  test.each<[string, DimensionDefinition[], Entity, StretchWindow, string[]]>([
-    ['measure anew by a point there', [angle, bore], beside, window(8, -1, 10, 1), ['83°', 'Ø8']],
-    ['measure from a corner there', [hole], corner, window(-1, -1, 1, 1), ['31']],
-    ['measure from an empty place', [hole, edge], beside, window(-1, -1, 3, 1), ['30', '1']],
-    ['go with a row', [hole, edge], beside, window(-1, -1, 3, 21), ['31', '2']],
-  ])('%s', (_, defs, line, box, texts) => {
+  test.each<[string, DimensionDefinition[], StretchWindow, string[]]>([
+    ['measure anew', [angle], window(8, -1, 10, 1), ['83°']],
+    ['measure from where they did', [hole, edge], window(-1, -1, 3, 21), ['30', '1']],
+    ['move with all that measure from there', [hole, edge], window(-1, -1, 31, 21), ['30', '2']],
+  ])('%s', (_, defs, box, texts) => {
     const doc = newDocument()
     const session = new Session(doc)
-    const { id } = addEntity(doc, { ...line })
     for (const def of defs) createDimension(doc, def)
-    const held = withMeasures(doc.entities, box, new Set([id]))
+    const held = withMeasures(doc.entities, box, new Set())
     applyEditSet(session, 'Stretch', stretch(held, box, -1, 1, doc))
     const shown = doc.entities.flatMap((e) => (e.type === 'DIMENSION' ? [e.dimText] : []))
     expect(shown).toEqual(texts)
   })
 })
 
-test('the length of an arc with an end in the window is told to stay', () => {
+test('a radius stays by its circle, and the length of an arc is told to stay', () => {
   const doc = newDocument()
   const ends = { center: p(0, 0), p1: p(9, 0), p2: p(0, 9), at: p(9, 9) }
   const length = createDimension(doc, { kind: 'arc', ...ends })
+  createDimension(doc, { kind: 'radius', center: p(9, 0), p: p(13, 0) })
   const held = withMeasures(doc.entities, window(8, -1, 10, 0), new Set())
+  expect(held).toEqual([length])
   expect(leftBehind(held, stretch(held, window(8, -1, 10, 0), 5, 0, doc))).toEqual([length])
 })
 

@@ -67,15 +67,17 @@ export function stretcher(
   doc: Document | null = null,
 ): (dx: number, dy: number, most?: number) => EditSet {
   const frame = new WindowFrame(window)
-  const holds = goesAlong(entities, frame)
+  const { holds } = frame
+  const staying = stayingDatums(doc?.entities ?? entities, holds)
   const grabbed: { e: Entity; isWhole: boolean }[] = []
   for (const entity of entities) {
-    const e = asInFiles(entity)
+    const e = entity.type === 'DIMENSION' ? heldByItsEnd(entity) : entity
     const points = grips(e)
     const held = points.filter(holds).length
-    // What an ordinate measures from lies outside its picture.
-    const isShown = !datumOf(e)
-    const isWhole = (held > 0 && held === points.length) || (isShown && frame.holdsEntity(e, doc))
+    const datum = datumOf(e)
+    const isWhole = datum
+      ? !staying.has(placeOf(datum))
+      : (held > 0 && held === points.length) || frame.holdsEntity(e, doc)
     const text = e.type === 'DIMENSION' && lineOf(e) ? e.p : null
     if (held || isWhole || (text && holds(text))) {
       grabbed.push({ e: isWhole ? entity : e, isWhole })
@@ -96,26 +98,25 @@ export function stretcher(
 }
 
 /**
- * The `caught` objects, and the dimensions that measure a point in the window, or from one there. None of their lines
- * has to touch it: extension lines begin beside the points, and an angle may have none. Radii stay as true as they
- * were, and other things than their circle may lie at the centre.
+ * The `caught` objects, and the dimensions that measure a point in the window. None of their lines has to touch it:
+ * extension lines begin beside the points, and an angle may have none. Radii stay as true as they were, and other
+ * things than their circle may lie at the centre.
  */
 export function withMeasures(
   entities: readonly Entity[],
   window: StretchWindow,
   caught: ReadonlySet<number>,
 ): Entity[] {
-  const frame = new WindowFrame(window)
-  const measuring = (holds: (p: Point) => boolean) => (e: Entity) => {
+  const { holds } = new WindowFrame(window)
+  return entities.filter((e) => {
     if (caught.has(e.id)) return true
-    const def = e.type === 'DIMENSION' ? e.def : undefined
-    if (!def || def.kind === 'radius' || def.kind === 'diameter') return false
+    if (e.type !== 'DIMENSION') return false
+    const { def } = e
+    if (def?.kind === 'radius' || def?.kind === 'diameter') return false
     // An arc's length can't be measured anew, which the user has to know.
-    const points = def.kind === 'arc' ? [def.p1, def.p2] : grips(asInFiles(e))
+    const points = def?.kind === 'arc' ? [def.p1, def.p2] : grips(heldByItsEnd(e))
     return points.some(holds)
-  }
-  const within = entities.filter(measuring(frame.holds))
-  return within.filter(measuring(goesAlong(within, frame)))
+  })
 }
 
 /**
@@ -166,22 +167,16 @@ class WindowFrame {
 }
 
 /**
- * Whether a point of these entities goes along with what the window holds of them. Where ordinates measure from is a
- * mere place: it stays, whatever moves beside it, unless something held lies there or an ordinate is held altogether.
+ * Where ordinates measure from stays, so that they agree with each other and with those drawn later, unless the window
+ * holds it and all that measure from there.
  */
-function goesAlong(entities: readonly Entity[], { holds }: WindowFrame): (p: Point) => boolean {
+function stayingDatums(entities: readonly Entity[], holds: (p: Point) => boolean): Set<string> {
   const staying = new Set<string>()
   for (const e of entities) {
     const datum = datumOf(e)
-    if (datum && holds(datum)) staying.add(placeOf(datum))
+    if (datum && ![datum, ...grips(e)].every(holds)) staying.add(placeOf(datum))
   }
-  for (const e of entities) {
-    if (!staying.size) break
-    const points = grips(asInFiles(e))
-    if (datumOf(e) && !points.every(holds)) continue
-    for (const p of points) staying.delete(placeOf(p))
-  }
-  return staying.size ? (p) => holds(p) && !staying.has(placeOf(p)) : holds
+  return staying
 }
 
 /** The same for points that files put a little apart, by rounding. */
@@ -252,14 +247,9 @@ function refit(e: SplineEntity): ((fit: readonly Point[]) => SplineData | null) 
   return isSame(through(fit)) ? through : null
 }
 
-/**
- * The line of a straight dimension is held at its second end, as files have it, and not where it was clicked.
- * An ordinate without an origin of its own is held at the drawing's, from which it measures.
- */
-function asInFiles(e: Entity): Entity {
-  if (e.type !== 'DIMENSION') return e
+/** The line of a straight dimension is held at its second end, as files have it, and not where it was clicked. */
+function heldByItsEnd(e: DimensionEntity): DimensionEntity {
   const { def, defPoint } = e
-  if (def?.kind === 'ordinate') return { ...e, def: { origin: { x: 0, y: 0 }, ...def } }
   const isStraight = def?.kind === 'linear' || def?.kind === 'aligned'
   return isStraight && defPoint ? { ...e, def: { ...def, at: defPoint } } : e
 }
@@ -281,7 +271,7 @@ function dimensionGrips({ def }: DimensionEntity): readonly Point[] {
     case 'diameter':
       return [def.center]
     case 'ordinate':
-      return def.origin ? [def.feature, def.end, def.origin] : [def.feature, def.end]
+      return [def.feature, def.end]
     default:
       return []
   }
@@ -327,7 +317,8 @@ function reshaped(e: Entity, moved: (p: Point) => Point): Entity {
 function stretchDimension(e: DimensionEntity, moved: (p: Point) => Point): DimensionEntity {
   const copy = clone(e)
   if (!copy.def) return copy
-  copy.def = redefined(copy.def, moved)
+  const datum = datumOf(copy)
+  copy.def = redefined(copy.def, (p) => (p === datum ? p : moved(p)))
   const [before, line] = [lineOf(e), lineOf(copy)]
   if (!e.p || !before || !line || dist(before, line) > 0) return copy
   // A window around nothing but the text moves the line.
