@@ -288,9 +288,13 @@ class Search {
   }
 
   private showCell({ entities, boxes }: BoxedBlock, matrix: Matrix, near: Box): void {
+    let before: Entity | null = null
     for (const i of boxes.near(near)) {
       if (this.left <= 0) return
       const entity = entities[i]
+      // Both an arc and its centre are near.
+      if (entity === before) continue
+      before = entity
       if (entity.type === 'INSERT' && this.isOpen(entity)) this.enter(entity, matrix, near)
       else if (this.look(entity, matrix, near, this.clips)) this.left = 0
       else this.left -= SHOWING
