@@ -35,7 +35,7 @@ import { centreOf, nearCentreOf } from './centres.ts'
 import { isLong, lineOf } from './longLines.ts'
 import { Outline } from './outlines.ts'
 import { textFramesOf } from './shownTexts.ts'
-import type { SpatialIndex } from './spatialIndex.ts'
+import { type SpatialIndex, writeBox } from './spatialIndex.ts'
 
 /** Smaller ones are taken apart whole, which is quicker from the second time on. */
 const LARGE = 20_000
@@ -143,23 +143,26 @@ class BlockBoxes {
     if (before !== undefined) return before
     this.known.set(block, null)
     const entities: Entity[] = []
-    const spans: number[] = []
+    // Twice as quick as a list that grows.
+    const spans = new Float64Array(2 * 4 * block.entities.length)
+    const list = (entity: Entity, box: Box): void => {
+      writeBox(spans, entities.length, box)
+      entities.push(entity)
+    }
     let whole: Box | null = null
     let size = 0
     for (const entity of block.entities) {
       size += this.sizeOf(entity)
       const box = this.boxOf(entity)
       if (!box) continue
-      entities.push(entity)
-      spans.push(box.minx, box.miny, box.maxx, box.maxy)
+      list(entity, box)
       whole = unionBox(whole, box)
       const centre = centreOf(entity)
       if (!centre || boxDist(box, centre) === 0) continue
-      entities.push(entity)
-      spans.push(centre.x, centre.y, centre.x, centre.y)
+      list(entity, around(centre, 0))
       if (nearCentreOf(entity)) whole = unionBox(whole, around(centre, 0))
     }
-    const boxes = new Outline(Float64Array.from(spans))
+    const boxes = new Outline(spans.slice(0, 4 * entities.length))
     const boxed = { box: whole ?? EMPTY, entities, boxes, size }
     this.known.set(block, boxed)
     return boxed
@@ -285,9 +288,13 @@ class Search {
   }
 
   private showCell({ entities, boxes }: BoxedBlock, matrix: Matrix, near: Box): void {
+    let before: Entity | null = null
     for (const i of boxes.near(near)) {
       if (this.left <= 0) return
       const entity = entities[i]
+      // Both an arc and its centre are near.
+      if (entity === before) continue
+      before = entity
       if (entity.type === 'INSERT' && this.isOpen(entity)) this.enter(entity, matrix, near)
       else if (this.look(entity, matrix, near, this.clips)) this.left = 0
       else this.left -= SHOWING

@@ -171,6 +171,21 @@ describe('INSERTs', () => {
     expect(Math.hypot(x - 50, y - 50)).toBeCloseTo(30)
   })
 
+  test('are met at the first move, although their block takes long to look through', () => {
+    const doc = withPieces(501)
+    const far = makeLine(at(900, 0), at(901, 0))
+    let time = 0
+    Object.defineProperty(far, 'p1', {
+      get() {
+        time += 100
+        return at(900, 0)
+      },
+    })
+    doc.blocks.get('B')!.entities.push(far)
+    const snap = findSnap(new SpatialIndex(doc), at(3, 18), 0.1, { now: () => time })
+    expect(snap).toMatchObject({ x: 3, y: 18, kind: 'near' })
+  })
+
   test.each([100, 1e5])('offer the corners of a line of %i points', (count) => {
     const doc = newDocument()
     const contour = makePolyline(Array.from({ length: count }, (_, i) => at(i, i % 2)))

@@ -23,7 +23,7 @@ import { type Primitive, primsIntersections } from '../geometry/primitives.ts'
 import { type SnapPoint, snapPoints } from '../geometry/snapPoints.ts'
 import { along, minus, unit } from '../geometry/vectors.ts'
 import { makeLine } from '../model/entities.ts'
-import type { Box, Document, Entity, Point } from '../model/types.ts'
+import type { Box, Document, Entity, InsertEntity, Point } from '../model/types.ts'
 import { outlineOf, type Part, partsNear, pointsOf } from './insertParts.ts'
 import { sizeOf } from './largeBlocks.ts'
 import {
@@ -107,26 +107,25 @@ export function findSnap(
 ): SnapResult | null {
   const { kinds, from, parallel, now = () => performance.now() } = options
   const { budgetMs = SNAP_BUDGET_MS, maxCandidates = SNAP_CANDIDATES } = options
-  const started = now()
-  const tick = (): void => {
-    if (now() - started > budgetMs) throw SPENT
-  }
   const best = new BestSnap(p, tol, kinds)
   const hole = new BestSnap(p, tol, kinds)
   /** The radius of that hole. */
   let rim = 0
 
   const candidates = nearestCandidates(index, p, tol, maxCandidates, options.exclude)
-  /** Of large INSERTs. */
-  const partsOf = new Map<Entity, readonly Part[]>()
+  const large = candidates.inQueryOrder.map(({ e }) => e).filter((e) => isLarge(index, e))
+  // Not before: a large block is boxed when it is first met, which may take longer than all that follows.
+  const started = now()
+  const tick = (): void => {
+    if (now() - started > budgetMs) throw SPENT
+  }
   // The other half of the time is for outlines.
   const isEnough = () => now() - started > budgetMs / 2
+  const partsOf = new Map<Entity, readonly Part[]>()
+  for (const e of large) partsOf.set(e, partsNear(index, e, around(p, tol), isEnough))
   for (const { e } of candidates.inQueryOrder) {
     if (isLong(e)) offerPoints(e, best)
     else {
-      if (e.type === 'INSERT' && sizeOf(index, e) > MOST_TAKEN_APART) {
-        partsOf.set(e, partsNear(index, e, around(p, tol), isEnough))
-      }
       for (const point of entitySnapPoints(index, e, partsOf.get(e))) {
         best.offer(point, point.kind, e.id)
         if (point.r && hole.offer(point, point.kind, e.id)) rim = point.r
@@ -144,6 +143,10 @@ export function findSnap(
   const isMeant = hole.distance < best.distance || hole.distance <= Math.min(tol / 4, rim / 2)
   const { found } = isMeant ? hole : best
   return found?.kind === 'par' && from ? { ...found, from: { x: from.x, y: from.y } } : found
+}
+
+function isLarge(index: SpatialIndex, e: Entity): e is InsertEntity {
+  return e.type === 'INSERT' && sizeOf(index, e) > MOST_TAKEN_APART
 }
 
 /** Thrown when the time for outlines is up. */

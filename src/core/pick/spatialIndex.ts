@@ -600,7 +600,7 @@ export class SpatialIndex {
     return grid.rangeOf(reaches[at], reaches[at + 1], reaches[at + 2], reaches[at + 3])
   }
 
-  /** Where a centre lies; -1 for what has none beside it. */
+  /** The cell where the centre of an arc lies; -1 for anything else. */
   private centreCell(entry: number): number {
     const centre = centreOf(this.entityAt(entry))
     if (!centre) return -1
@@ -648,7 +648,7 @@ export class SpatialIndex {
   }
 }
 
-function writeBox(boxes: Float64Array, entry: number, box: Readonly<Box>): void {
+export function writeBox(boxes: Float64Array, entry: number, box: Readonly<Box>): void {
   const at = 4 * entry
   boxes[at] = box.minx
   boxes[at + 1] = box.miny
