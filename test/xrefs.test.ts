@@ -455,7 +455,7 @@ test('a plan in map coordinates is said to lie far from where it was put, and a 
   expect(await hand.toast()).toContain('attach it in the model at 0,0')
   await hand.undo()
   await attach(path, '-3567000,-5812000')
-  expect(await hand.toast()).not.toContain('far away')
+  expect(await hand.toast()).not.toMatch(/far away|out of sight/)
   await hand.undo()
   await attach(path)
   expect(await hand.toast()).toContain('type ZOOM and OBJECT to see it')
@@ -463,6 +463,12 @@ test('a plan in map coordinates is said to lie far from where it was put, and a 
   expect(await hand.page.evaluate(() => app.vp.view.cx)).toBeCloseTo(3567004.5)
   await hand.type('block', 'SITE')
   expect(await hand.toast()).toContain('its base point is far away')
+
+  // On a locked layer it can't be selected.
+  await hand.draw()
+  await hand.page.evaluate(() => Object.assign(app.doc.layers.get('0')!, { locked: true }))
+  await attach(path)
+  expect(await hand.toast()).toContain('attach it on a layer that is neither hidden nor locked')
 
   // At this zoom a house beside its base point is out of sight, too.
   await hand.draw()
