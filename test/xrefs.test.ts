@@ -1,4 +1,4 @@
-import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
+import { copyFile, mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { writeDxf } from '../src/core/dxf/write/writeDxf.ts'
@@ -9,7 +9,8 @@ import {
   addLinetype,
   newDocument,
 } from '../src/core/model/document.ts'
-import { makeInsert, makeLine } from '../src/core/model/entities.ts'
+import { entityHead, makeInsert, makeLine } from '../src/core/model/entities.ts'
+import { imageFromTags } from '../src/core/objects/image.ts'
 import { Drafter } from './harness/drafter.ts'
 import { sharedQuillmere } from './harness/quillmere.ts'
 
@@ -256,7 +257,12 @@ test('a drawing saved into another folder tells which references it has left beh
     await writeFile(at(name), house(1))
   }
   await writeFile(at('next/parts/left.dxf'), house(2))
+  const logo = new URL('pictures/blocks.png', import.meta.url)
+  for (const name of ['parts/logo.png', 'moved/parts/logo.png']) await copyFile(logo, at(name))
   const host = newDocument()
+  const one = { x: 1, y: 1 }
+  const def = { path: 'parts/logo.png', size: one, pixel: one, units: 0, loaded: 1 }
+  addEntity(host, { ...entityHead('IMAGE'), ...imageFromTags([], def) })
   for (const name of ['left', 'there']) {
     addBlock(host, name).xref = { path: `parts\\${name}.dxf`, status: 'pending' }
     addEntity(host, makeInsert(name, { x: 0, y: 0 }))
@@ -272,7 +278,7 @@ test('a drawing saved into another folder tells which references it has left beh
   dialogs.answerNext(at('next/host.dxf'))
   await hand.page.evaluate(() => app.saveAs('dxf'))
   expect(await hand.toast()).toBe(
-    'Saved. Not found from the new folder: there.dxf. Copy them there too. From its new place, the drawing refers to other files of the same name, which show when it is opened again: left.dxf.',
+    'Saved. Not found from the new folder: there.dxf, logo.png. Copy them there too. From its new place, the drawing refers to other files of the same name, which show when it is opened again: left.dxf.',
   )
   await hand.type('xr')
   await expect
