@@ -197,7 +197,7 @@ test('a symbol that was saved again is placed as it is now', async () => {
     await hand.type('0,0', '0')
     await hand.press('Escape')
   }
-  await expect.poll(() => hand.toast()).toMatch(/^Placed as "Ring \(2\)": .* not loaded: .*logo70/)
+  await expect.poll(() => hand.toast()).toMatch(/^Placed as "Ring \(2\)": .* not loaded: logo70/)
   const radii = await page.evaluate(() =>
     [...app.doc.blocks.values()].map(({ entities: [e] }) => e.type === 'CIRCLE' && e.r),
   )

@@ -1,4 +1,4 @@
-import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
+import { copyFile, mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { writeDxf } from '../src/core/dxf/write/writeDxf.ts'
@@ -9,7 +9,8 @@ import {
   addLinetype,
   newDocument,
 } from '../src/core/model/document.ts'
-import { makeInsert, makeLine } from '../src/core/model/entities.ts'
+import { entityHead, makeInsert, makeLine } from '../src/core/model/entities.ts'
+import { imageFromTags } from '../src/core/objects/image.ts'
 import { Drafter } from './harness/drafter.ts'
 import { sharedQuillmere } from './harness/quillmere.ts'
 
@@ -256,7 +257,12 @@ test('a drawing saved into another folder tells which references it has left beh
     await writeFile(at(name), house(1))
   }
   await writeFile(at('next/parts/left.dxf'), house(2))
+  const logo = new URL('pictures/blocks.png', import.meta.url)
+  for (const name of ['parts/logo.png', 'moved/parts/logo.png']) await copyFile(logo, at(name))
   const host = newDocument()
+  const one = { x: 1, y: 1 }
+  const def = { path: 'parts/logo.png', size: one, pixel: one, units: 0, loaded: 1 }
+  addEntity(host, { ...entityHead('IMAGE'), ...imageFromTags([], def) })
   for (const name of ['left', 'there']) {
     addBlock(host, name).xref = { path: `parts\\${name}.dxf`, status: 'pending' }
     addEntity(host, makeInsert(name, { x: 0, y: 0 }))
@@ -272,7 +278,7 @@ test('a drawing saved into another folder tells which references it has left beh
   dialogs.answerNext(at('next/host.dxf'))
   await hand.page.evaluate(() => app.saveAs('dxf'))
   expect(await hand.toast()).toBe(
-    'Saved. Not found from the new folder: there.dxf. Copy them there too. From its new place, the drawing refers to other files of the same name, which show when it is opened again: left.dxf.',
+    'Saved. Not found from the new folder: there.dxf, logo.png. Copy them there too. From its new place, the drawing refers to other files of the same name, which show when it is opened again: left.dxf.',
   )
   await hand.type('xr')
   await expect
@@ -455,7 +461,7 @@ test('a plan in map coordinates is said to lie far from where it was put, and a 
   expect(await hand.toast()).toContain('attach it in the model at 0,0')
   await hand.undo()
   await attach(path, '-3567000,-5812000')
-  expect(await hand.toast()).not.toContain('far away')
+  expect(await hand.toast()).not.toMatch(/far away|out of sight/)
   await hand.undo()
   await attach(path)
   expect(await hand.toast()).toContain('type ZOOM and OBJECT to see it')
@@ -463,6 +469,12 @@ test('a plan in map coordinates is said to lie far from where it was put, and a 
   expect(await hand.page.evaluate(() => app.vp.view.cx)).toBeCloseTo(3567004.5)
   await hand.type('block', 'SITE')
   expect(await hand.toast()).toContain('its base point is far away')
+
+  // On a locked layer it can't be selected.
+  await hand.draw()
+  await hand.page.evaluate(() => Object.assign(app.doc.layers.get('0')!, { locked: true }))
+  await attach(path)
+  expect(await hand.toast()).toContain('attach it on a layer that is neither hidden nor locked')
 
   // At this zoom a house beside its base point is out of sight, too.
   await hand.draw()

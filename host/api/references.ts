@@ -19,6 +19,7 @@ const IMAGE_MIME = new Map([
 ])
 
 const isDrawing = (extension: string) => extension === '.dxf' || extension === '.dwg'
+const isReference = (extension: string) => isDrawing(extension) || IMAGE_MIME.has(extension)
 
 type ReferenceHandlers = Pick<
   Handlers,
@@ -40,17 +41,14 @@ export function referenceHandlers({ grants, dwg }: Services): ReferenceHandlers 
       if (!found || 'refused' in found) return found
       const { path } = found
       const format = extname(path).toLowerCase() === '.dwg' ? 'dwg' : 'dxf'
-      // Taken first: what is written while the file is read then counts as newer.
-      const known = await versionOf(path)
-      const content = await readGranted(path)
-      const version = known ? withMark(known.version, content) : undefined
+      const { content, version } = await readVersion(path)
       const bytes = format === 'dwg' ? (await dwg.toDxf(content)).dxfBytes : content
       return { path, name: basename(path), format, bytes, version }
     },
 
     async xrefVersion(drawing, reference, known) {
       const host = grants.homePath(drawing)
-      const found = await access.find(host, asReference(reference, 'xref'), isDrawing)
+      const found = await access.find(host, asReference(reference, 'xref'), isReference)
       if (!found || 'refused' in found) return null
       const file = await versionOf(found.path)
       if (file && typeof known === 'string' && (await isSameFile(file, known))) return known
@@ -67,12 +65,12 @@ export function referenceHandlers({ grants, dwg }: Services): ReferenceHandlers 
       if ((await files.stat(path)).size > MAX_IMAGE_BYTES)
         throw new RangeError('image file too large')
       const mime = IMAGE_MIME.get(extname(path).toLowerCase()) ?? ''
-      return { path, name: basename(path), mime, bytes: await readGranted(path) }
+      const { content: bytes, version } = await readVersion(path)
+      return { path, name: basename(path), mime, bytes, version }
     },
 
     async refFile(drawing, reference) {
       const host = grants.homePath(drawing)
-      const isReference = (extension: string) => isDrawing(extension) || IMAGE_MIME.has(extension)
       const found = await access.find(host, asReference(reference, 'xref'), isReference)
       return found && ('refused' in found ? found.refused[0] : found.path)
     },
@@ -86,6 +84,13 @@ export function referenceHandlers({ grants, dwg }: Services): ReferenceHandlers 
       return access.decide(host, load, shown)
     },
   }
+}
+
+async function readVersion(path: string) {
+  // Taken first: what is written while the file is read then counts as newer.
+  const known = await versionOf(path)
+  const content = await readGranted(path)
+  return { content, version: known ? withMark(known.version, content) : undefined }
 }
 
 /** Fails when the drive doesn't answer: the file may be there as ever. */

@@ -6,7 +6,7 @@ import { listXrefs, type XrefRow } from '../../src/core/xref/records.ts'
 import { type DocState, homePath } from '../app/docState.ts'
 import { listed } from '../app/opening/openingNotes.ts'
 import { hasChanges } from '../app/place.ts'
-import { drawingFrom } from '../app/saving/lostReferences.ts'
+import { fileFrom } from '../app/saving/lostReferences.ts'
 import { findTabByPath } from '../app/tabs.ts'
 import { api } from '../bridge.ts'
 
@@ -154,7 +154,7 @@ export async function changeOf(row: XrefRow, drawing: string | null): Promise<st
 async function leftBehind(xref: ExternalReference, now: string | null): Promise<string> {
   const { status, path, drawing } = xref
   if (status !== 'loaded' || !drawing || !now || folderOf(drawing) === folderOf(now)) return ''
-  const found = await drawingFrom(api, now, xref)
+  const found = await fileFrom(api, now, xref)
   const file = lastName(path)
   if (found === 'other') {
     return `${file} is still shown from the folder that this drawing was saved from. Its new folder leads to another ${file}, which Reload shows.`

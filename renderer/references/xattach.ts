@@ -137,13 +137,16 @@ export class XAttachTool extends Tool {
   }
 }
 
-/** Where a plan in map coordinates is, of which nothing shows. */
+/** How to see a plan of which nothing shows, as it is in map coordinates, or the drawing is. */
 function farRemark(p: Point, insert: InsertEntity, vp: Viewport, place: string): string {
   const box = vp.index.bboxOf(insert)
-  if (!box || boxesTouch(box, visibleWorldBox(vp.view)) || !areFarFrom(p, [insert], vp)) return ''
-  return place === 'sheet' || p.x || p.y
-    ? 'It lies far away from that point: to have it where its file says, undo, and attach it in the model at 0,0.'
-    : 'It lies far away from here, and is selected: type ZOOM and OBJECT to see it.'
+  if (!box || boxesTouch(box, visibleWorldBox(vp.view))) return ''
+  if ((place === 'sheet' || p.x || p.y) && areFarFrom(p, [insert], vp)) {
+    return 'It lies far away from that point: to have it where its file says, undo, and attach it in the model at 0,0.'
+  }
+  return vp.isSelectable(insert)
+    ? 'It is out of sight, but selected: type ZOOM and OBJECT to see it.'
+    : 'It is out of sight: to see it, undo, and attach it on a layer that is neither hidden nor locked.'
 }
 
 /** A reference keeps its coordinates: in other units, it may be too small to be seen. */

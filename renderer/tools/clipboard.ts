@@ -309,14 +309,13 @@ export async function pastePictures(
   told: string,
 ): Promise<void> {
   const { fileDoc } = app
-  const missing = await showPictures(app, pasted)
+  const missing = (await showPictures(app, pasted)).filter((path) => isNews(path, fileDoc))
   if (!missing.length) return
   const later = missing.filter((path) => SHOWN_FORMATS.test(path))
   const names = firstOf([...new Set((later.length ? later : missing).map(lastName))])
   const text = later.length
     ? `Pictures not loaded: ${names}. If their files are still there, they show once the drawing is saved and opened again.`
     : `Pictures of a format that can't be shown (PNG, JPEG, BMP and GIF can): ${names}.`
-  if (!isNews(text, fileDoc)) return
   app.toast(`${told.replace(/\.$/, '')}. ${text}`, 9000)
   app.log(text)
 }

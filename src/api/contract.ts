@@ -85,6 +85,8 @@ export interface FoundImage {
   name: string
   mime: string
   bytes: Uint8Array
+  /** Changes whenever somebody writes the file. */
+  version?: string
 }
 
 /** The answer to a request for a file that a drawing names; null when nothing was found. */
@@ -272,8 +274,8 @@ export interface Requests {
   fileVersion?(path: string, read?: FileVersion | null): Promise<FileVersion | null>
   xrefRead(drawing: string, reference: string): Promise<RefFile<FoundDrawing>>
   /**
-   * The version of the file that `xrefRead` would read now: `known` as long as that is the same file. Null when there
-   * is none that it may.
+   * The version of the file that `xrefRead` or `imageRead` would read now: `known` as long as that is the same file.
+   * Null when there is none that it may.
    */
   xrefVersion?(drawing: string, reference: string, known?: string): Promise<string | null>
   imageRead(drawing: string, reference: string): Promise<RefFile<FoundImage>>

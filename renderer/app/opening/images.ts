@@ -77,6 +77,7 @@ interface FoundPicture {
   /** As the drawing writes it. */
   path: string
   file: string
+  version?: string
   /** The browser keeps what is in it out of the window's memory. */
   content: Blob
   size: Point
@@ -88,17 +89,21 @@ async function findPicture(
   try {
     const found = await read()
     if (!found) return 'notfound'
-    const { path: file, bytes, mime } = found
+    const { path: file, bytes, mime, version } = found
     const size = pictureSize(bytes)
     if (!size || size.x * size.y > MOST_PIXELS) return 'unreadable'
-    return { file, size, content: new Blob([bytes as Uint8Array<ArrayBuffer>], { type: mime }) }
+    const content = new Blob([bytes as Uint8Array<ArrayBuffer>], { type: mime })
+    return { file, version, size, content }
   } catch {
     return 'unreadable'
   }
 }
 
 /** Small files can hold pictures that fill the memory: all are kept smaller then, by the same scale. */
-async function unpack({ file, size, content }: FoundPicture, scale: number): Promise<LoadedImage> {
+async function unpack(
+  { file, version, size, content }: FoundPicture,
+  scale: number,
+): Promise<LoadedImage> {
   const smaller: ImageBitmapOptions = {
     resizeWidth: Math.max(1, Math.floor(size.x * scale)),
     resizeHeight: Math.max(1, Math.floor(size.y * scale)),
@@ -106,7 +111,7 @@ async function unpack({ file, size, content }: FoundPicture, scale: number): Pro
   }
   try {
     const bitmap = await createImageBitmap(content, scale < 1 ? smaller : undefined)
-    return { status: 'loaded', bitmap, file }
+    return { status: 'loaded', bitmap, file, version }
   } catch {
     return { status: 'unreadable' }
   }

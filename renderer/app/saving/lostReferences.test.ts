@@ -7,7 +7,7 @@ import { lostReferences } from './lostReferences.ts'
 test('a picture that was erased since it was loaded is not missed', async () => {
   const doc = newDocument()
   doc.images = new Map([['logo.png', { status: 'loaded', file: '/old/logo.png' }]])
-  const api = { refFile: async () => null, imageRead: async () => null }
+  const api = { refFile: async () => null }
   expect(await lostReferences(api, doc, '/old/plan.dxf', '/new/plan.dxf')).toBe('')
 })
 
@@ -22,7 +22,7 @@ test('a picture that waits to be allowed is missed as well, one that was nowhere
   ])
   const refFile = async (drawing: string, path: string) =>
     (path === '../logo.png' && logos.get(drawing)) || null
-  const api = { refFile, imageRead: async () => null }
+  const api = { refFile }
   const lostAt = (to: string) => lostReferences(api, doc, '/jobs/plan.dxf', to)
   expect(await lostAt('/sent/today/plan.dxf')).toBe(
     'Not found from the new folder: logo.png. Copy them there too.',

@@ -6,10 +6,13 @@ import { ownXrefs } from '../../../src/core/xref/records.ts'
 import { imagePaths } from '../opening/images.ts'
 import { firstOf } from '../opening/references.ts'
 
-type ReferenceApi = Pick<Api, 'refFile' | 'xrefVersion' | 'imageRead'>
+type ReferenceApi = Pick<Api, 'refFile' | 'xrefVersion'>
 
 /** What a drawing finds where another folder's has a file: the same, a file of other content, or nothing. */
 type Found = 'same' | 'other' | 'nothing'
+
+/** Many pictures are quicker found together, but a copy may be read for that. */
+const AT_ONCE = 20
 
 /** Says which of its files the drawing at `to` won't find, or finds others for; else empty. */
 export async function lostReferences(
@@ -26,19 +29,15 @@ export async function lostReferences(
   }
   for (const { xref } of ownXrefs(doc)) {
     if (xref.status !== 'loaded') continue
-    names[await drawingFrom(api, to, xref)].add(lastName(xref.path))
+    names[await fileFrom(api, to, xref)].add(lastName(xref.path))
   }
   const pictures = [...imagePaths(doc).keys()]
-  // All at once: a drawing may lack hundreds.
-  const isThere = await Promise.all(
-    pictures.map(
-      (path) => doc.images?.get(path)?.status === 'loaded' || isWaiting(api, from, path),
-    ),
-  )
-  for (const path of pictures.filter((_, i) => isThere[i])) {
-    const shown = doc.images?.get(path)?.file
-    names[await pictureFrom(api, to, path, shown, from)].add(lastName(path))
+  const find = async (path: string) => {
+    const { status, file, version } = doc.images?.get(path) ?? {}
+    if (status !== 'loaded' && !(await isWaiting(api, from, path))) return
+    names[await fileFrom(api, to, { path, resolved: file, version })].add(lastName(path))
   }
+  while (pictures.length) await Promise.all(pictures.splice(0, AT_ONCE).map(find))
   const lost = firstOf([...names.nothing])
   const others = firstOf([...names.other])
   return [
@@ -50,51 +49,23 @@ export async function lostReferences(
     .join(' ')
 }
 
-/** What a drawing at `to` finds for a reference that is loaded. */
-export function drawingFrom(
-  api: ReferenceApi,
-  to: string,
-  { path, resolved, version }: ExternalReference,
-): Promise<Found> {
-  const isCopy = async () => !!version && (await api.xrefVersion?.(to, path, version)) === version
-  return foundFrom(api, to, path, resolved, isCopy)
-}
-
 /** Whether a picture shows once the user allows it, which is asked when the drawing is opened again. */
 async function isWaiting({ refFile }: ReferenceApi, from: string | null, path: string) {
   return !!from && !!(await refFile?.(from, path).catch(() => null))
 }
 
-function pictureFrom(
-  api: ReferenceApi,
+/** What a drawing at `to` finds for a drawing or a picture that is loaded, or waits to be. */
+export async function fileFrom(
+  { refFile, xrefVersion }: ReferenceApi,
   to: string,
-  path: string,
-  shown: string | undefined,
-  from: string | null,
-): Promise<Found> {
-  const bytesFor = async (drawing: string) => {
-    const found = await api.imageRead(drawing, path)
-    return found && 'bytes' in found ? found.bytes : null
-  }
-  const isCopy = async () => {
-    const [before, now] = [from && (await bytesFor(from)), await bytesFor(to)]
-    return !!before && before.length === now?.length && before.every((byte, i) => byte === now[i])
-  }
-  return foundFrom(api, to, path, shown, isCopy)
-}
-
-async function foundFrom(
-  { refFile }: ReferenceApi,
-  to: string,
-  path: string,
-  shown: string | undefined,
-  isCopy: () => Promise<boolean>,
+  { path, resolved, version }: Pick<ExternalReference, 'path' | 'resolved' | 'version'>,
 ): Promise<Found> {
   try {
-    const file = refFile ? await refFile(to, path) : shown
+    const file = refFile ? await refFile(to, path) : resolved
     if (!file) return 'nothing'
+    if (!resolved || samePath(file, resolved)) return 'same'
     // What was copied along is nothing new.
-    return !shown || samePath(file, shown) || (await isCopy()) ? 'same' : 'other'
+    return version && (await xrefVersion?.(to, path, version)) === version ? 'same' : 'other'
   } catch {
     // Nobody knows: its drive doesn't answer.
     return 'same'

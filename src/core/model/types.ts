@@ -850,6 +850,8 @@ export interface LoadedImage {
   bitmap?: unknown
   /** Where it was found. */
   file?: string
+  /** Of that file, when it was loaded. */
+  version?: string
 }
 
 export interface Document {
