@@ -423,6 +423,44 @@ test('blocks that got another layer or number where they are have not moved', ()
   expect(rows.map((row) => row[6])).toEqual(['text "1" → "2"', 'text "2" → "1"'])
 })
 
+/** Twenty a row; `change` tells the number that each bears and how far it moved, or null for one that is gone. */
+function seats(change: (i: number) => [number: number, dx: number, dy: number] | null): Document {
+  const made = drawing(makePoint(at(0, 0)), makePoint(at(100_000, 100_000)))
+  for (let i = 0; i < 400; i++) {
+    const changed = change(i)
+    if (!changed) continue
+    const [number, dx, dy] = changed
+    const seat = at(700 * (i % 20) + dx, 700 * Math.floor(i / 20) + dy)
+    addEntity(made, makeCircle(seat, 200))
+    addEntity(made, makeLine(seat, at(seat.x + 200, seat.y)))
+    addEntity(made, makeText(at(seat.x, seat.y + 300), 100, `${1000 + number}`))
+  }
+  return made
+}
+
+test.each<[string, Parameters<typeof seats>[0], Record<string, number>]>([
+  ['renumbered', (i) => [i + 1, 0, 0], { 'text "" → ""': 400 }],
+  [
+    'moved together but for some',
+    (i) => (i % 80 === 3 ? null : i % 80 === 45 ? [i, 0, 350] : [i, 500, 0]),
+    { '': 10, 'text ""': 5, 'moved 500, 0': 1170, 'moved 0, 350': 15 },
+  ],
+  [
+    'each moved a little by itself',
+    (i) => [i, 2 + ((i * i) % 37), 2 + ((i * i * i) % 41)],
+    { 'moved a little': 1200 },
+  ],
+])('equal seats that were %s are told so', (_, change, told) => {
+  const [a, b] = [seats((i) => [i, 0, 0]), seats(change)]
+  const counts: Record<string, number> = {}
+  for (const row of compareChangeRows(a, b, compareDocs(a, b, { tol: 1 }))) {
+    const words = String(row[6]).replace(/"\d+"/g, '""')
+    const key = words.replace(/^moved \d\d?, \d\d?$/, 'moved a little')
+    counts[key] = (counts[key] ?? 0) + 1
+  }
+  expect(counts).toEqual(told)
+})
+
 test('of several equal large blocks, the one that is gone takes none of the others along', () => {
   const doc = (...places: number[]) => {
     const made = plan()

@@ -1,7 +1,7 @@
 /**
  * Pairs what isn't equal: an object that shares points with another is that one changed, and one of the same
- * shape a short way off is that one moved. The best pairs of all are chosen first. Of several equal objects, the
- * one is meant whose move many others made as well: the lines of a grille stay together.
+ * shape a short way off is that one moved. The likeliest pairs of all are chosen first. Of several equal objects,
+ * the nearest is meant, unless many made the same longer move: the lines of a grille stay together.
  */
 import type { Steps } from '../model/steps.ts'
 import { type ChangedPair, changedPair, type Feature, within } from './features.ts'
@@ -14,7 +14,7 @@ const MAX_CAND = 256
 const MAX_NEAR_COMPONENTS = 5
 const MAX_TWINS = 4
 /** For how many equal objects in all it is counted who else moved that way; each has the nearest of its own. */
-const MAX_COUNTED = 1_000_000
+const MAX_COUNTED = 500_000
 /** In tolerances. What lies closer together than this needs no narrower search. */
 const SHORTEST_REACH = 100
 /** Where nearly everything differs, each object keeps only its best candidates. */
@@ -22,17 +22,30 @@ const MAX_CANDIDATES = 4_000_000
 const FEWEST_KEPT = 16
 const WORK_PER_STEP = 20_000
 
+/** In the measure of moves, for a line of which one end stayed. */
+const COST_OF_CHANGE = 4
+
 interface Candidate {
   a: Feature
   b: Feature
-  /** How many points they share; for a moved twin, how many others would have moved alike. */
-  support: number
+  /** How unlikely it is that one became the other. */
+  cost: number
   distance: number
 }
 
-const better = (a: Candidate, b: Candidate) => b.support - a.support || a.distance - b.distance
+interface Twin extends Candidate {
+  equals: Equals
+}
 
-const best = (candidates: Candidate[], most: number) =>
+/** Equal objects of the later drawing, and how many could have come there by each move. */
+interface Equals {
+  count: number
+  moves: Map<number, number>
+}
+
+const better = (a: Candidate, b: Candidate) => a.cost - b.cost || a.distance - b.distance
+
+const best = <Any extends Candidate>(candidates: Any[], most: number) =>
   candidates.length > most ? candidates.sort(better).slice(0, most) : candidates
 
 /** `earlier` and `later` are what is left of both drawings; `moveRadius` is how far a twin may lie. */
@@ -63,7 +76,7 @@ class PartnerSearch {
   private readonly byPoint: CompareGrid<Feature>
   /** Widest first, as one object far off makes the radius larger than the rest of the drawing. */
   private readonly byShape: CompareGrid<Feature>[] = []
-  private readonly moves: Moves
+  private readonly equals = new Map<string, Equals>()
   private work = 0
 
   constructor(tol: number, moveRadius: number, laterCount: number) {
@@ -76,7 +89,6 @@ class PartnerSearch {
       this.byShape.push(new CompareGrid(reach, laterCount))
       reach /= 4
     } while (reach > SHORTEST_REACH * tol)
-    this.moves = new Moves(tol)
   }
 
   *indexSteps(later: readonly Feature[]): Steps<void> {
@@ -88,25 +100,34 @@ class PartnerSearch {
       }
       const key = this.shapes.keyOf(feature)
       for (const grid of this.byShape) grid.add(key, feature.ax, feature.ay, feature)
+      const equals = this.equals.get(key)
+      if (equals) equals.count += 1
+      else this.equals.set(key, { count: 1, moves: new Map() })
     }
   }
 
   *candidatesSteps(earlier: readonly Feature[]): Steps<Candidate[]> {
     const all: Candidate[] = []
-    const moved: Candidate[][] = []
+    const moved: Twin[][] = []
     const kept = Math.max(FEWEST_KEPT, Math.floor(MAX_CANDIDATES / earlier.length))
-    const counted = Math.max(FEWEST_KEPT, Math.floor(MAX_COUNTED / earlier.length))
+    const counted = Math.max(MAX_TWINS, Math.floor(MAX_COUNTED / earlier.length))
     for (const [i, a] of earlier.entries()) {
       const met = yield* this.metBy(a)
       for (const candidate of best(yield* this.inPlace(a, met), kept)) all.push(candidate)
       const twins = best(this.twinsOf(a), counted)
-      for (const twin of twins) this.moves.count(twin)
+      for (const twin of twins) {
+        const { moves } = twin.equals
+        const move = this.moveOf(twin)
+        moves.set(move, (moves.get(move) ?? 0) + 1)
+      }
       moved.push(twins)
+      // Also the nearest, as some moved otherwise than the many.
+      for (const twin of best(twins, MAX_TWINS)) all.push(twin)
       if (this.isPauseDue(64)) yield (0.8 * i) / earlier.length
     }
     for (const [i, twins] of moved.entries()) {
-      for (const twin of twins) twin.support = this.moves.others(twin)
-      for (const twin of best(twins, MAX_TWINS)) all.push(twin)
+      for (const twin of twins) twin.cost = this.costOf(twin)
+      if (twins.length > MAX_TWINS) for (const twin of best(twins, MAX_TWINS)) all.push(twin)
       if (this.isPauseDue(4 * twins.length)) yield 0.8 + (0.2 * i) / earlier.length
     }
     return all
@@ -140,25 +161,28 @@ class PartnerSearch {
     const points = new SortedPoints(a.pts)
     for (const b of met) {
       const shared = points.sharedPoints(b.pts, this.tol)
-      if (shared) candidates.push({ a, b, support: shared, distance: anchorDistance(a, b) })
+      const cost = COST_OF_CHANGE * (a.pts.length / 2 / shared - 1)
+      if (shared) candidates.push({ a, b, cost, distance: anchorDistance(a, b) })
       if (this.isPauseDue(a.pts.length + b.pts.length)) yield
     }
     return candidates
   }
 
   /** The equal objects within the radius; where there are too many, those close by. */
-  private twinsOf(a: Feature): Candidate[] {
+  private twinsOf(a: Feature): Twin[] {
     const keys = this.shapes.nearKeysOf(a)
-    let twins: Candidate[] = []
+    let twins: Twin[] = []
     for (const grid of this.byShape) {
       twins = []
       let examined = 0
       for (const key of keys) {
+        const equals = this.equals.get(key)
+        if (!equals) continue
         grid.near(key, a.ax, a.ay, (b) => {
           examined += 1
           const distance = anchorDistance(a, b)
           if (distance <= this.moveRadius && within(a, b, this.tol, b.ax - a.ax, b.ay - a.ay)) {
-            twins.push({ a, b, support: 0, distance })
+            twins.push({ a, b, cost: 0, distance, equals })
           }
           return examined < MAX_CAND ? undefined : 'stop'
         })
@@ -169,32 +193,31 @@ class PartnerSearch {
     }
     return twins
   }
-}
 
-/** How many objects could have made the same move. Two moves hardly ever share a count. */
-class Moves {
-  private readonly counts = new Uint32Array(2 ** 22)
-  private readonly tol: number
-
-  constructor(tol: number) {
-    this.tol = tol
+  /**
+   * The farther an equal object is, the likelier it is there by chance. A move that many made is told once for all
+   * of them, however long it is; what counts is how many of the equal ones made it.
+   */
+  private costOf(twin: Twin): number {
+    const { count, moves } = twin.equals
+    const alike = moves.get(this.moveOf(twin)) ?? 1
+    const together = Math.log(count / alike) + this.costOfMove(this.moveRadius) / alike
+    return Math.min(this.costOfMove(twin.distance), together)
   }
 
-  count(move: Candidate): void {
-    this.counts[this.placeOf(move)] += 1
+  private costOfMove(distance: number): number {
+    return 2 * Math.log(Math.max(1, distance / this.tol))
   }
 
-  others(move: Candidate): number {
-    return this.counts[this.placeOf(move)] - 1
-  }
-
-  /** Moves are round numbers: a third more keeps them away from where the rounding turns. */
-  private placeOf({ a, b }: Candidate): number {
-    const column = Math.round((b.ax - a.ax) / this.tol + 1 / 3)
-    const row = Math.round((b.ay - a.ay) / this.tol + 1 / 3)
-    let hash = Math.imul(column, 0x9e3779b1) ^ Math.imul(row, 0x85ebca6b)
-    hash ^= hash >>> 15
-    return Math.imul(hash, 0x27d4eb2f) >>> 10
+  /**
+   * Both ways in one number, which is why steps are longer where moves may be very long. Moves are round numbers:
+   * a third more keeps them away from where the rounding turns.
+   */
+  private moveOf({ a, b }: Candidate): number {
+    const step = Math.max(this.tol, this.moveRadius / 2 ** 25)
+    const column = Math.round((b.ax - a.ax) / step + 1 / 3)
+    const row = Math.round((b.ay - a.ay) / step + 1 / 3)
+    return column * 2 ** 27 + row
   }
 }
 
