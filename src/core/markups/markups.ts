@@ -24,7 +24,7 @@ export const MARKUP_LINETYPE = 'DASHED'
 export const RED = 1
 const BLUE = 5
 /** How an answer begins in the text: on a line of its own, in blue, with its round. */
-const ANSWER = new RegExp(String.raw`\\P\{\\C${BLUE};(?=(?:[^\\{}]|\\[\\{}~])*: )`)
+const ANSWER = new RegExp(String.raw`\\P\{\\C${BLUE};(?=(?:\\[\\{}~]|[^\\{}])*?: )`)
 const BOTTOM_LEFT = 7
 const LEAST_HEIGHT = 1e-6
 
@@ -205,8 +205,8 @@ function drawnLines(
     const at = drawn.indexOf(`\n${round || shown(answer.text)}`, searched)
     if (at < 0) return []
     // Where lines were erased, this may be what the next one said in the same round.
-    const isOther = !isAt(at, answer) && followUps.slice(i + 1).some((later) => isAt(at, later))
-    if (!isComplete && isOther) return []
+    const mayBeOther = !isComplete && !isAt(at, answer)
+    if (mayBeOther && followUps.slice(i + 1).some((later) => isAt(at, later))) return []
     searched = at + 1
     return [{ answer, at, from: searched + round.length }]
   })
