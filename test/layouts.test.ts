@@ -386,6 +386,29 @@ test('the hint on an empty sheet goes when a window is made there, or with the s
   await expect.poll(hint).toBe(false)
 })
 
+test('a plan attached beside what a window shows is said to be out of sight, with a way to see it', async () => {
+  const quillmere = await shared().renew()
+  const hand = new Drafter(() => quillmere)
+  await openPlan(quillmere)
+  const house = newDocument()
+  addEntity(house, makeLine({ x: 0, y: 0 }, { x: 9, y: 0 }))
+  await writeFile(join(quillmere.folder, 'house.dxf'), writeDxf(house))
+  await hand.type('mspace')
+  for (const [locked, said] of [
+    [false, 'but selected: type ZOOM and OBJECT'],
+    [true, 'undo, and attach it in the model.'],
+  ] as const) {
+    await quillmere.page.evaluate((locked) => {
+      app.vp.mspace!.sheetWindow.locked = locked
+    }, locked)
+    quillmere.dialogs.answerNext([join(quillmere.folder, 'house.dxf')])
+    await hand.type('xa')
+    await expect.poll(() => hand.prompt()).toContain('specify insertion point')
+    await hand.type('1000,2000')
+    expect(await hand.toast()).toContain(said)
+  }
+})
+
 test('a sheet that is gone gives way to the model', async () => {
   const quillmere = await shared().renew()
   const { page } = quillmere

@@ -179,9 +179,11 @@ test('a symbol that was saved again is placed as it is now', async () => {
   const save = (radius: number) => {
     const doc = newDocument()
     const one = { x: 1, y: 1 }
-    const def = { path: `logo${radius}.png`, size: one, pixel: one, units: 0, loaded: 1 }
-    const logo = { ...entityHead('IMAGE'), ...imageFromTags([], def) }
-    doc.entities.push(makeCircle({ x: 0, y: 0 }, radius), logo)
+    doc.entities.push(makeCircle({ x: 0, y: 0 }, radius))
+    for (const path of [`logo${radius}.png`, `photo${radius}.tif`]) {
+      const def = { path, size: one, pixel: one, units: 0, loaded: 1 }
+      doc.entities.push({ ...entityHead('IMAGE'), ...imageFromTags([], def) })
+    }
     return writeFile(join(symbols, 'Ring.dxf'), writeDxf(doc))
   }
   await save(5)
@@ -197,7 +199,9 @@ test('a symbol that was saved again is placed as it is now', async () => {
     await hand.type('0,0', '0')
     await hand.press('Escape')
   }
-  await expect.poll(() => hand.toast()).toMatch(/^Placed as "Ring \(2\)": .* not loaded: logo70/)
+  await expect
+    .poll(() => hand.toast())
+    .toMatch(/^Placed as "Ring \(2\)": .* not loaded: logo70.* can't be shown .*: photo70.tif\.$/)
   const radii = await page.evaluate(() =>
     [...app.doc.blocks.values()].map(({ entities: [e] }) => e.type === 'CIRCLE' && e.r),
   )

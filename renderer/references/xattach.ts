@@ -2,7 +2,7 @@
 import type { OpenedFile } from '../../src/api/contract.ts'
 import { instantiate } from '../../src/core/blocks/attributes.ts'
 import { unitScale } from '../../src/core/edit/fragments.ts'
-import { boxesTouch } from '../../src/core/geometry/boxes.ts'
+import { boxesTouch, INF_BOX } from '../../src/core/geometry/boxes.ts'
 import { codeOf } from '../../src/core/model/errors.ts'
 import type { Document, InsertEntity, Point } from '../../src/core/model/types.ts'
 import { visibleWorldBox } from '../../src/core/scene/displayView.ts'
@@ -140,13 +140,18 @@ export class XAttachTool extends Tool {
 /** How to see a plan of which nothing shows, as it is in map coordinates, or the drawing is. */
 function farRemark(p: Point, insert: InsertEntity, vp: Viewport, place: string): string {
   const box = vp.index.bboxOf(insert)
-  if (!box || boxesTouch(box, visibleWorldBox(vp.view))) return ''
+  // A sheet's window shows nothing beside its frame.
+  const shown = [visibleWorldBox(vp.view), vp.mspace?.frame ?? INF_BOX]
+  if (!box || shown.every((part) => boxesTouch(box, part))) return ''
   if ((place === 'sheet' || p.x || p.y) && areFarFrom(p, [insert], vp)) {
     return 'It lies far away from that point: to have it where its file says, undo, and attach it in the model at 0,0.'
   }
-  return vp.isSelectable(insert)
-    ? 'It is out of sight, but selected: type ZOOM and OBJECT to see it.'
-    : 'It is out of sight: to see it, undo, and attach it on a layer that is neither hidden nor locked.'
+  const isFixed = vp.mspace?.sheetWindow.locked
+  if (vp.isSelectable(insert) && !isFixed) {
+    return 'It is out of sight, but selected: type ZOOM and OBJECT to see it.'
+  }
+  const where = isFixed ? 'in the model' : 'on a layer that is neither hidden nor locked'
+  return `It is out of sight: to see it, undo, and attach it ${where}.`
 }
 
 /** A reference keeps its coordinates: in other units, it may be too small to be seen. */

@@ -311,11 +311,16 @@ export async function pastePictures(
   const { fileDoc } = app
   const missing = (await showPictures(app, pasted)).filter((path) => isNews(path, fileDoc))
   if (!missing.length) return
-  const later = missing.filter((path) => SHOWN_FORMATS.test(path))
-  const names = firstOf([...new Set((later.length ? later : missing).map(lastName))])
-  const text = later.length
-    ? `Pictures not loaded: ${names}. If their files are still there, they show once the drawing is saved and opened again.`
-    : `Pictures of a format that can't be shown (PNG, JPEG, BMP and GIF can): ${names}.`
+  const namesOf = (paths: readonly string[]) => firstOf([...new Set(paths.map(lastName))])
+  const later = namesOf(missing.filter((path) => SHOWN_FORMATS.test(path)))
+  const never = namesOf(missing.filter((path) => !SHOWN_FORMATS.test(path)))
+  const text = [
+    later &&
+      `Pictures not loaded: ${later}. If their files are still there, they show once the drawing is saved and opened again.`,
+    never && `Pictures of a format that can't be shown (PNG, JPEG, BMP and GIF can): ${never}.`,
+  ]
+    .filter(Boolean)
+    .join(' ')
   app.toast(`${told.replace(/\.$/, '')}. ${text}`, 9000)
   app.log(text)
 }
