@@ -386,7 +386,7 @@ test('the hint on an empty sheet goes when a window is made there, or with the s
   await expect.poll(hint).toBe(false)
 })
 
-test('a plan attached beside what a window shows is said to be out of sight, with a way to see it', async () => {
+test('a plan attached beside what a window shows is said to be out of sight, with a way there where there is one', async () => {
   const quillmere = await shared().renew()
   const hand = new Drafter(() => quillmere)
   await openPlan(quillmere)
@@ -396,7 +396,7 @@ test('a plan attached beside what a window shows is said to be out of sight, wit
   await hand.type('mspace')
   for (const [locked, said] of [
     [false, 'but selected: type ZOOM and OBJECT'],
-    [true, 'undo, and attach it in the model.'],
+    [true, 'It is out of sight.'],
   ] as const) {
     await quillmere.page.evaluate((locked) => {
       app.vp.mspace!.sheetWindow.locked = locked

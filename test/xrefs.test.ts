@@ -474,7 +474,7 @@ test('a plan in map coordinates is said to lie far from where it was put, and a 
   await hand.draw()
   await hand.page.evaluate(() => Object.assign(app.doc.layers.get('0')!, { locked: true }))
   await attach(path)
-  expect(await hand.toast()).toContain('attach it on a layer that is neither hidden nor locked')
+  expect(await hand.toast()).toContain('It is out of sight.')
 
   // At this zoom a house beside its base point is out of sight, too.
   await hand.draw()

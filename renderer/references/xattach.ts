@@ -146,12 +146,8 @@ function farRemark(p: Point, insert: InsertEntity, vp: Viewport, place: string):
   if ((place === 'sheet' || p.x || p.y) && areFarFrom(p, [insert], vp)) {
     return 'It lies far away from that point: to have it where its file says, undo, and attach it in the model at 0,0.'
   }
-  const isFixed = vp.mspace?.sheetWindow.locked
-  if (vp.isSelectable(insert) && !isFixed) {
-    return 'It is out of sight, but selected: type ZOOM and OBJECT to see it.'
-  }
-  const where = isFixed ? 'in the model' : 'on a layer that is neither hidden nor locked'
-  return `It is out of sight: to see it, undo, and attach it ${where}.`
+  const canZoomThere = vp.isSelectable(insert) && !vp.mspace?.sheetWindow.locked
+  return `It is out of sight${canZoomThere ? ', but selected: type ZOOM and OBJECT to see it' : ''}.`
 }
 
 /** A reference keeps its coordinates: in other units, it may be too small to be seen. */
