@@ -18,7 +18,7 @@ const CLOSE_BY = 100
 /** How many moves are counted: where much has changed, each object has those to its nearest equals counted. */
 const MAX_COUNTED = 100_000
 /** How many of the moves that most objects made are tried for every object. */
-const MAX_MOVES = 16
+const MAX_MOVES = 8
 /** Where nearly everything differs, each object keeps only its best candidates. */
 const MAX_CANDIDATES = 4_000_000
 const FEWEST_KEPT = 16
