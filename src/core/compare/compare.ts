@@ -89,7 +89,7 @@ export function* compareSteps(
   yield* phase(equalSteps(fa, fb, EXACT_SHARE * tol, twins), 0.78, 0.81)
   yield* phase(equalSteps(fa, fb, tol, twins), 0.81, 0.825)
   yield* phase(storedOtherwiseSteps([a, piecesA, fa], [b, piecesB, fb], tol, twins), 0.825, 0.831)
-  const restyled = yield* restyledSteps(fa, fb, tol)
+  const hidden = yield* hiddenTwinsSteps(fa, fb, tol)
   // What only one drawing has, and hides, nobody sees.
   const unseen = [...fa, ...fb].filter(({ hid, isTaken }) => hid && !isTaken)
   for (const { e } of unseen) shown.partial.add(topOf.get(e) ?? e)
@@ -128,7 +128,7 @@ export function* compareSteps(
     groupA.set(elsewhere, piecesA[i].group)
   }
 
-  const changed = [...partners, ...restyled, ...movedPairs]
+  const changed = [...partners, ...hidden, ...movedPairs]
   const without = (features: readonly Feature[]) =>
     features.filter(({ isTaken }) => !isTaken).map(({ e }) => e)
   const gap = options.clusterGap ?? defaultClusterGap(b.units || a.units)
@@ -260,22 +260,16 @@ function* equalSteps(
   }
 }
 
-/** Pairs what lies where it was and has other properties, or is hidden in one drawing only. */
-function* restyledSteps(
+/** Pairs what one drawing shows with the same in the other, which hides it. */
+function* hiddenTwinsSteps(
   earlier: readonly Feature[],
   later: readonly Feature[],
   tol: number,
 ): Steps<ChangedPair[]> {
   const twins: (Feature | null)[] = earlier.map(() => null)
-  const isEqual: typeof within = (f, g, near) => !(f.hid && g.hid) && within(f, g, near)
-  yield* phase(equalSteps(earlier, later, EXACT_SHARE * tol, twins, isEqual), 0.831, 0.835)
-  yield* phase(equalSteps(earlier, later, tol, twins, isEqual), 0.835, 0.84)
-  const pairs: ChangedPair[] = []
-  for (const [i, twin] of twins.entries()) {
-    if (i % 1024 === 0) yield 0.84
-    if (twin) pairs.push(changedPair(earlier[i], twin, tol))
-  }
-  return pairs
+  const isEqual: typeof within = (f, g) => f.hid !== g.hid && within(f, g, tol)
+  yield* phase(equalSteps(earlier, later, tol, twins, isEqual), 0.831, 0.84)
+  return twins.flatMap((twin, i) => (twin ? [changedPair(earlier[i], twin, tol)] : []))
 }
 
 /** Finds twins among what one file stores in another form than the other does. */

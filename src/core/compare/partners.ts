@@ -1,7 +1,7 @@
 /**
  * Pairs what isn't equal: an object that shares points with another is that one changed, and one of the same
- * shape a short way off is that one moved. The likeliest pairs of all are chosen first. Of several equal objects,
- * the nearest is meant, unless many made the same longer move: the lines of a grille stay together.
+ * shape a short way off is that one moved. The best pairs of all are chosen first. Of several equal objects, the
+ * one is meant that lies where others moved to as well: the lines of a grille stay together.
  */
 import type { Steps } from '../model/steps.ts'
 import { type ChangedPair, changedPair, type Feature, within } from './features.ts'
@@ -13,40 +13,38 @@ const MAX_PTS = 16
 const MAX_CAND = 256
 const MAX_NEAR_COMPONENTS = 5
 const MAX_TWINS = 4
-/** For how many equal objects in all it is counted who else moved that way; each has the nearest of its own. */
-const MAX_COUNTED = 500_000
-/** In tolerances. What lies closer together than this needs no narrower search. */
-const SHORTEST_REACH = 100
+/** In tolerances. Where too many equal objects lie within the radius, those as close as this are looked at, too. */
+const CLOSE_BY = 100
+/** How many moves are counted: where much has changed, each object has those to its nearest equals counted. */
+const MAX_COUNTED = 100_000
+/** How many of the moves that most objects made are tried for every object. */
+const MAX_MOVES = 8
 /** Where nearly everything differs, each object keeps only its best candidates. */
 const MAX_CANDIDATES = 4_000_000
 const FEWEST_KEPT = 16
 const WORK_PER_STEP = 20_000
 
-/** In the measure of moves, for a line of which one end stayed. */
-const COST_OF_CHANGE = 4
+/** What is chosen first: one with all its points in place, one that moved as others did, any other. */
+type Rank = 0 | 1 | 2
 
 interface Candidate {
   a: Feature
   b: Feature
-  /** How unlikely it is that one became the other. */
-  cost: number
+  rank: Rank
+  /** How many points they share, or how many objects moved as `a` did; 0 for one that moved by itself. */
+  support: number
   distance: number
 }
 
-interface Twin extends Candidate {
-  equals: Equals
-}
-
-/** Equal objects of the later drawing, and how many could have come there by each move. */
-interface Equals {
+interface Move {
+  dx: number
+  dy: number
+  /** How many objects have an equal one there. */
   count: number
-  moves: Map<number, number>
 }
 
-const better = (a: Candidate, b: Candidate) => a.cost - b.cost || a.distance - b.distance
-
-const best = <Any extends Candidate>(candidates: Any[], most: number) =>
-  candidates.length > most ? candidates.sort(better).slice(0, most) : candidates
+const better = (a: Candidate, b: Candidate) =>
+  a.rank - b.rank || b.support - a.support || a.distance - b.distance
 
 /** `earlier` and `later` are what is left of both drawings; `moveRadius` is how far a twin may lie. */
 export function* partnersSteps(
@@ -57,7 +55,8 @@ export function* partnersSteps(
 ): Steps<ChangedPair[]> {
   const search = new PartnerSearch(tol, moveRadius, later.length)
   yield* phase(search.indexSteps(later), 0, 0.2)
-  const candidates = yield* phase(search.candidatesSteps(earlier), 0.2, 0.8)
+  const single = yield* phase(search.candidatesSteps(earlier), 0.2, 0.7)
+  const candidates = single.concat(yield* phase(search.movedTogetherSteps(earlier), 0.7, 0.8))
   const pairs: ChangedPair[] = []
   for (const [i, { a, b }] of (yield* sortSteps(candidates, better)).entries()) {
     if (i % 4096 === 0) yield 0.9
@@ -74,9 +73,11 @@ class PartnerSearch {
   private readonly moveRadius: number
   private readonly shapes: Shapes
   private readonly byPoint: CompareGrid<Feature>
-  /** Widest first, as one object far off makes the radius larger than the rest of the drawing. */
-  private readonly byShape: CompareGrid<Feature>[] = []
-  private readonly equals = new Map<string, Equals>()
+  /** Within the radius, and close by for where that holds too many. */
+  private readonly byShape: readonly CompareGrid<Feature>[]
+  private readonly moves = new Map<number, Move>()
+  /** Those that more than one object may have made. */
+  private readonly repeated: Move[] = []
   private work = 0
 
   constructor(tol: number, moveRadius: number, laterCount: number) {
@@ -84,11 +85,8 @@ class PartnerSearch {
     this.moveRadius = moveRadius
     this.shapes = new Shapes(tol)
     this.byPoint = new CompareGrid(2 * tol, 4 * laterCount)
-    let reach = moveRadius
-    do {
-      this.byShape.push(new CompareGrid(reach, laterCount))
-      reach /= 4
-    } while (reach > SHORTEST_REACH * tol)
+    const reaches = [moveRadius, Math.min(CLOSE_BY * tol, moveRadius)]
+    this.byShape = reaches.map((reach) => new CompareGrid(reach, laterCount))
   }
 
   *indexSteps(later: readonly Feature[]): Steps<void> {
@@ -100,37 +98,46 @@ class PartnerSearch {
       }
       const key = this.shapes.keyOf(feature)
       for (const grid of this.byShape) grid.add(key, feature.ax, feature.ay, feature)
-      const equals = this.equals.get(key)
-      if (equals) equals.count += 1
-      else this.equals.set(key, { count: 1, moves: new Map() })
     }
   }
 
   *candidatesSteps(earlier: readonly Feature[]): Steps<Candidate[]> {
     const all: Candidate[] = []
-    const moved: Twin[][] = []
     const kept = Math.max(FEWEST_KEPT, Math.floor(MAX_CANDIDATES / earlier.length))
     const counted = Math.max(MAX_TWINS, Math.floor(MAX_COUNTED / earlier.length))
     for (const [i, a] of earlier.entries()) {
       const met = yield* this.metBy(a)
-      for (const candidate of best(yield* this.inPlace(a, met), kept)) all.push(candidate)
-      const twins = best(this.twinsOf(a), counted)
-      for (const twin of twins) {
-        const { moves } = twin.equals
-        const move = this.moveOf(twin)
-        moves.set(move, (moves.get(move) ?? 0) + 1)
+      const own = yield* this.inPlace(a, met)
+      if (own.length > kept) {
+        own.sort(better)
+        own.length = kept
       }
-      moved.push(twins)
-      // Also the nearest, as some moved otherwise than the many.
-      for (const twin of best(twins, MAX_TWINS)) all.push(twin)
-      if (this.isPauseDue(64)) yield (0.8 * i) / earlier.length
-    }
-    for (const [i, twins] of moved.entries()) {
-      for (const twin of twins) twin.cost = this.costOf(twin)
-      if (twins.length > MAX_TWINS) for (const twin of best(twins, MAX_TWINS)) all.push(twin)
-      if (this.isPauseDue(4 * twins.length)) yield 0.8 + (0.2 * i) / earlier.length
+      for (const candidate of own) all.push(candidate)
+      const twins = this.twinsOf(a)
+      for (const twin of twins.slice(0, counted)) this.countMove(twin)
+      for (const twin of twins.slice(0, MAX_TWINS)) all.push(twin)
+      if (this.isPauseDue(64)) yield i / earlier.length
     }
     return all
+  }
+
+  /** Those that lie where others moved to; the moves are known once all candidates were looked for. */
+  *movedTogetherSteps(earlier: readonly Feature[]): Steps<Candidate[]> {
+    const moves = yield* sortSteps(this.repeated, (a, b) => b.count - a.count)
+    const common = moves.slice(0, MAX_MOVES)
+    const together: Candidate[] = []
+    for (const [i, a] of earlier.entries()) {
+      for (const { dx, dy, count } of common) {
+        this.byPoint.near(a.e.type, a.ax + dx, a.ay + dy, (b) => {
+          if (a.s === b.s && within(a, b, this.tol, dx, dy)) {
+            together.push({ a, b, rank: 1, support: count, distance: anchorDistance(a, b) })
+          }
+          return undefined
+        })
+      }
+      if (this.isPauseDue(16 * common.length)) yield i / earlier.length
+    }
+    return together
   }
 
   private isPauseDue(done: number): boolean {
@@ -161,29 +168,22 @@ class PartnerSearch {
     const points = new SortedPoints(a.pts)
     for (const b of met) {
       const shared = points.sharedPoints(b.pts, this.tol)
-      const cost = COST_OF_CHANGE * (a.pts.length / 2 / shared - 1)
-      if (shared) candidates.push({ a, b, cost, distance: anchorDistance(a, b) })
+      const rank = 2 * shared === a.pts.length ? 0 : 2
+      if (shared) candidates.push({ a, b, rank, support: shared, distance: anchorDistance(a, b) })
       if (this.isPauseDue(a.pts.length + b.pts.length)) yield
     }
     return candidates
   }
 
-  /** The equal objects within the radius; where there are too many, those close by. */
-  private twinsOf(a: Feature): Twin[] {
+  private twinsOf(a: Feature): Candidate[] {
     const keys = this.shapes.nearKeysOf(a)
-    let twins: Twin[] = []
+    const met = new Set<Feature>()
     for (const grid of this.byShape) {
-      twins = []
       let examined = 0
       for (const key of keys) {
-        const equals = this.equals.get(key)
-        if (!equals) continue
         grid.near(key, a.ax, a.ay, (b) => {
           examined += 1
-          const distance = anchorDistance(a, b)
-          if (distance <= this.moveRadius && within(a, b, this.tol, b.ax - a.ax, b.ay - a.ay)) {
-            twins.push({ a, b, cost: 0, distance, equals })
-          }
+          met.add(b)
           return examined < MAX_CAND ? undefined : 'stop'
         })
         if (examined >= MAX_CAND) break
@@ -191,33 +191,29 @@ class PartnerSearch {
       this.work += examined * a.pts.length
       if (examined < MAX_CAND) break
     }
-    return twins
+    const twins: Candidate[] = []
+    for (const b of met) {
+      const distance = anchorDistance(a, b)
+      if (distance <= this.moveRadius && within(a, b, this.tol, b.ax - a.ax, b.ay - a.ay)) {
+        twins.push({ a, b, rank: 2, support: 0, distance })
+      }
+    }
+    return twins.sort(better)
   }
 
-  /**
-   * The farther an equal object is, the likelier it is there by chance. A move that many made is told once for all
-   * of them, however long it is; what counts is how many of the equal ones made it.
-   */
-  private costOf(twin: Twin): number {
-    const { count, moves } = twin.equals
-    const alike = moves.get(this.moveOf(twin)) ?? 1
-    const together = Math.log(count / alike) + this.costOfMove(this.moveRadius) / alike
-    return Math.min(this.costOfMove(twin.distance), together)
-  }
-
-  private costOfMove(distance: number): number {
-    return 2 * Math.log(Math.max(1, distance / this.tol))
-  }
-
-  /**
-   * Both ways in one number, which is why steps are longer where moves may be very long. Moves are round numbers:
-   * a third more keeps them away from where the rounding turns.
-   */
-  private moveOf({ a, b }: Candidate): number {
+  private countMove({ a, b }: Candidate): void {
+    const [dx, dy] = [b.ax - a.ax, b.ay - a.ay]
+    // Both ways fit into one number, in longer steps where moves may be very long. Most moves are round numbers:
+    // a third more keeps them away from where rounding turns from one to the next.
     const step = Math.max(this.tol, this.moveRadius / 2 ** 25)
-    const column = Math.round((b.ax - a.ax) / step + 1 / 3)
-    const row = Math.round((b.ay - a.ay) / step + 1 / 3)
-    return column * 2 ** 27 + row
+    const key = Math.round(dx / step + 1 / 3) * 2 ** 27 + Math.round(dy / step + 1 / 3)
+    const move = this.moves.get(key)
+    if (!move) {
+      this.moves.set(key, { dx, dy, count: 1 })
+      return
+    }
+    move.count += 1
+    if (move.count === 2) this.repeated.push(move)
   }
 }
 
