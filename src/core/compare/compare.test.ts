@@ -391,6 +391,11 @@ test('equal lines that moved together are not mixed up, in a block, by themselve
     addBlock(made, 'GRILLE', at(0, 0), [makeCircle(at(300, 200), 500), ...blades(at(0, 0))])
     addEntity(made, makeInsert('GRILLE', at(4_505_000 + x, 5_390_000)))
     for (const line of blades(at(4_525_000 + x, 5_390_000))) addEntity(made, line)
+    // As close as the tolerance.
+    for (let i = 0; i < 20; i++) {
+      const foot = at(4_530_000 + x + i, 5_390_000)
+      addEntity(made, makeLine(foot, at(foot.x, foot.y + 100)))
+    }
     for (let i = 0; i < 400; i++) {
       const seat = at(4_500_000 + x + 600 * (i % 20), 5_370_000 + 600 * Math.floor(i / 20))
       addEntity(made, makeCircle(seat, 200))
@@ -401,7 +406,7 @@ test('equal lines that moved together are not mixed up, in a block, by themselve
   }
   const [a, b] = [doc(0), doc(250)]
   const rows = compareChangeRows(a, b, compareDocs(a, b, { tol: 1 }))
-  expect(rows.map((row) => row[6])).toEqual(Array(407).fill('moved 250, 0'))
+  expect(rows.map((row) => row[6])).toEqual(Array(427).fill('moved 250, 0'))
 })
 
 test('blocks that got another layer or number where they are have not moved', () => {

@@ -130,7 +130,10 @@ class PartnerSearch {
       for (const { dx, dy, count } of common) {
         this.byPoint.near(a.e.type, a.ax + dx, a.ay + dy, (b) => {
           if (a.s === b.s && within(a, b, this.tol, dx, dy)) {
-            together.push({ a, b, rank: 1, support: count, distance: anchorDistance(a, b) })
+            // Lines closer than the tolerance would otherwise all be taken for their neighbours.
+            const beside = Math.hypot(b.ax - a.ax - dx, b.ay - a.ay - dy)
+            const distance = Math.hypot(dx, dy) + beside
+            together.push({ a, b, rank: 1, support: count, distance })
           }
           return undefined
         })
