@@ -1,5 +1,6 @@
 /** External references and raster images of the open drawings. */
 import nodePath, { basename, extname, isAbsolute } from 'node:path'
+import { PICTURE_TYPES } from '../../src/core/xref/pictureFormats.ts'
 import { files, isSilence } from '../files/drives.ts'
 import { isSameFile, versionOf, withMark } from '../files/versions.ts'
 import type { Services } from '../services.ts'
@@ -10,16 +11,8 @@ import { createRefAccess } from './refAccess.ts'
 const MAX_IMAGE_BYTES = 64 * 1024 * 1024
 const MAX_DECIDED_PATHS = 1000
 
-const IMAGE_MIME = new Map([
-  ['.png', 'image/png'],
-  ['.jpg', 'image/jpeg'],
-  ['.jpeg', 'image/jpeg'],
-  ['.bmp', 'image/bmp'],
-  ['.gif', 'image/gif'],
-])
-
 const isDrawing = (extension: string) => extension === '.dxf' || extension === '.dwg'
-const isReference = (extension: string) => isDrawing(extension) || IMAGE_MIME.has(extension)
+const isReference = (extension: string) => isDrawing(extension) || PICTURE_TYPES.has(extension)
 
 type ReferenceHandlers = Pick<
   Handlers,
@@ -58,13 +51,13 @@ export function referenceHandlers({ grants, dwg }: Services): ReferenceHandlers 
     async imageRead(drawing, reference) {
       const host = grants.homePath(drawing)
       const found = await access.find(host, asReference(reference, 'image'), (extension) =>
-        IMAGE_MIME.has(extension),
+        PICTURE_TYPES.has(extension),
       )
       if (!found || 'refused' in found) return found
       const { path } = found
       if ((await files.stat(path)).size > MAX_IMAGE_BYTES)
         throw new RangeError('image file too large')
-      const mime = IMAGE_MIME.get(extname(path).toLowerCase()) ?? ''
+      const mime = PICTURE_TYPES.get(extname(path).toLowerCase()) ?? ''
       const { content: bytes, version } = await readVersion(path)
       return { path, name: basename(path), mime, bytes, version }
     },

@@ -33,12 +33,13 @@ import type {
 import { snapToGrid } from '../../src/core/scene/draw/draftingGrid.ts'
 import { refusalTracker } from '../../src/core/xref/loading.ts'
 import { lastName, relativePath } from '../../src/core/xref/paths.ts'
+import { canBeShown } from '../../src/core/xref/pictureFormats.ts'
 import type { Command } from '../app/commands/registry.ts'
 import { homePath } from '../app/docState.ts'
 import type { AppHost } from '../app/host.ts'
 import { imagePaths, loadDrawingImages } from '../app/opening/images.ts'
 import { readDxfAsync } from '../app/opening/readerThread.ts'
-import { firstOf, SHOWN_FORMATS } from '../app/opening/references.ts'
+import { firstOf } from '../app/opening/references.ts'
 import { Queue } from '../app/queue.ts'
 import { shownUnits } from '../app/units.ts'
 import { api } from '../bridge.ts'
@@ -312,8 +313,8 @@ export async function pastePictures(
   const missing = (await showPictures(app, pasted)).filter((path) => isNews(path, fileDoc))
   if (!missing.length) return
   const namesOf = (paths: readonly string[]) => firstOf([...new Set(paths.map(lastName))])
-  const later = namesOf(missing.filter((path) => SHOWN_FORMATS.test(path)))
-  const never = namesOf(missing.filter((path) => !SHOWN_FORMATS.test(path)))
+  const later = namesOf(missing.filter(canBeShown))
+  const never = namesOf(missing.filter((path) => !canBeShown(path)))
   const text = [
     later &&
       `Pictures not loaded: ${later}. If their files are still there, they show once the drawing is saved and opened again.`,

@@ -6,6 +6,7 @@ import type { Api } from '../../../src/api/contract.ts'
 import type { Document, LackingReference } from '../../../src/core/model/types.ts'
 import { loadOneXref, refusalTracker, xrefReads } from '../../../src/core/xref/loading.ts'
 import { lastName } from '../../../src/core/xref/paths.ts'
+import { canBeShown } from '../../../src/core/xref/pictureFormats.ts'
 import { ownXrefs, wantedXrefs } from '../../../src/core/xref/records.ts'
 import { counted, el, modal } from '../../dialogs/kit.ts'
 import { doneTyping } from '../../dialogs/typing.ts'
@@ -21,8 +22,6 @@ export const MOST_QUESTIONS = 3
 /** The host takes no more in one answer. */
 const DECIDED_AT_ONCE = 1000
 const PATHS_SHOWN = 100
-/** Of pictures; the host looks for no others. */
-export const SHOWN_FORMATS = /\.(png|jpe?g|bmp|gif)$/i
 
 /** The paths of what did not load; "held" ones were found, but the user didn't allow them. */
 export interface UnloadedReferences {
@@ -238,12 +237,12 @@ export function refNotes({
       `${counted(count, 'external reference')} with objects that can't be shown (View > External references… lists them)`,
   )
   add(
-    images.filter((path) => SHOWN_FORMATS.test(path)),
+    images.filter(canBeShown),
     () => 'Raster images not found (shown as a red frame with the file name)',
     (path) => path,
   )
   add(
-    images.filter((path) => !SHOWN_FORMATS.test(path)),
+    images.filter((path) => !canBeShown(path)),
     () => "Raster images of a format that can't be shown (PNG, JPEG, BMP and GIF can)",
     (path) => path,
   )
