@@ -15,7 +15,7 @@ import type {
   PolylineEntity,
   TextEntity,
 } from '../model/types.ts'
-import { inHeight, lettersHeight } from '../text/lettersHeight.ts'
+import { inHeight, lettersHeight, seenHeight } from '../text/lettersHeight.ts'
 import { withItsParts } from './layerChange.ts'
 
 /** The groups in the order of their dialog. */
@@ -63,7 +63,7 @@ export function matchProps(
   }
   if (settings.text && isText(copy) && isText(src)) {
     take<TextEntity | MTextEntity, 'style'>(copy, src, ['style'])
-    const height = src.type === 'MTEXT' ? lettersHeight(src) : src.height
+    const height = seenHeight(src)
     Object.assign(copy, copy.type === 'MTEXT' ? inHeight(copy, height) : { height })
     if (copy.type === 'TEXT' && src.type === 'TEXT') {
       take(copy, src, ['widthFactor'])

@@ -11,7 +11,7 @@ import type {
   PolylineEntity,
   TextStyle,
 } from '../model/types.ts'
-import { lettersHeight } from '../text/lettersHeight.ts'
+import { seenHeight } from '../text/lettersHeight.ts'
 
 const COMMON_PROPS = ['Color', 'Layer', 'Linetype', 'Lineweight', 'Transparency'] as const
 
@@ -188,8 +188,7 @@ function propValue(e: Entity, prop: Property, blocks?: Blocks): PropertyValue {
     case 'Contents':
       return e.type === 'TEXT' || e.type === 'MTEXT' ? e.text : undefined
     case 'Height':
-      if (e.type === 'MTEXT') return lettersHeight(e)
-      return e.type === 'TEXT' ? e.height : undefined
+      return e.type === 'TEXT' || e.type === 'MTEXT' ? seenHeight(e) : undefined
     case 'Style':
       return 'style' in e ? e.style : undefined
     case 'Name':

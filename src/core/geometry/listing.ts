@@ -3,7 +3,7 @@ import { shownColor } from '../model/colors.ts'
 import { BYBLOCK, BYLAYER } from '../model/document.ts'
 import { symbolName } from '../model/names.ts'
 import type { Color, Document, Entity, Point, Vertex } from '../model/types.ts'
-import { lettersHeight } from '../text/lettersHeight.ts'
+import { seenHeight } from '../text/lettersHeight.ts'
 import { boxOrNull } from './bounds.ts'
 import { type AngleBase, angleFromWorld, bearing } from './coordinates.ts'
 import { DEG, inTurn, TAU } from './matrix.ts'
@@ -151,7 +151,7 @@ function geometryLines(e: Entity, doc: Document, say: Wording): string[] {
     case 'MTEXT':
       return [
         `${e.type === 'TEXT' ? 'start point' : 'location'}, ${say.point(e.p)}`,
-        `height ${say.length(e.type === 'MTEXT' ? lettersHeight(e) : e.height)}`,
+        `height ${say.length(seenHeight(e))}`,
         `text "${e.text}"`,
         `rotation angle ${say.turn(e.rot)}`,
       ]

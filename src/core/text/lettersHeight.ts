@@ -2,7 +2,7 @@
  * How high formatted text is. The height of the object is only that of letters which no code gives another; where the
  * codes give one to all of them, that is the height which people see and mean.
  */
-import type { MTextEntity } from '../model/types.ts'
+import type { MTextEntity, TextEntity } from '../model/types.ts'
 import { parseMText } from './mtext.ts'
 import { isTextRun } from './mtextModel.ts'
 import { scaledLengths } from './plainText.ts'
@@ -15,6 +15,11 @@ export function lettersHeight({ text, height }: Written): number {
   const letters = runs.filter(isTextRun).filter((run) => run.text.trim())
   const first = letters[0]?.props.h ?? height
   return letters.every(({ props }) => props.h === first) ? first : height
+}
+
+/** The height that people see of a text of either kind. */
+export function seenHeight(e: TextEntity | MTextEntity): number {
+  return e.type === 'MTEXT' ? lettersHeight(e) : e.height
 }
 
 /** The text in another height: what is smaller or larger in it, such as a fraction, stays so. */
