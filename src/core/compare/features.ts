@@ -196,10 +196,8 @@ function asDrawn(e: Entity, doc: Document): Entity {
  * style, and is defined so in the file saved from it.
  */
 function styleAsDrawn(doc: Document, name: string): string {
-  const own = textStyleOf(doc, name)
-  const standard = textStyleOf(doc, 'STANDARD')
-  const isStandard = own === standard || lookOf(own) === lookOf(standard)
-  return isStandard ? 'STANDARD' : lookOf(own)
+  const look = lookOf(textStyleOf(doc, name))
+  return look === lookOf(textStyleOf(doc, 'STANDARD')) ? 'STANDARD' : look
 }
 
 const looks = new WeakMap<TextStyle, string>()
