@@ -3,6 +3,7 @@
  * its end they become one. An undo may take away what is being edited at any time, so every question is
  * asked of the drawing as it is now.
  */
+
 import type { EditSet } from '../../../src/core/edit/editCommands.ts'
 import { emptySet } from '../../../src/core/edit/engines/editSets.ts'
 import {
@@ -16,6 +17,7 @@ import { toPolyline } from '../../../src/core/edit/engines/polylineVertices.ts'
 import { reverseEntity } from '../../../src/core/edit/engines/reversing.ts'
 import { mergeTopSteps } from '../../../src/core/edit/mergeSteps.ts'
 import { boxAround } from '../../../src/core/geometry/bounds.ts'
+import { diagonal } from '../../../src/core/geometry/boxes.ts'
 import type { Session } from '../../../src/core/model/session.ts'
 import type { Entity, Point, PolylineEntity } from '../../../src/core/model/types.ts'
 import type { ToolEvent } from '../../viewport/types.ts'
@@ -296,7 +298,7 @@ export class PeditTool extends Tool {
     const [polyline] = this.polylines()
     const others = this.vp.selectedEntities().filter(({ id }) => id !== polyline.id)
     const box = boxAround([polyline, ...others])
-    const fuzz = box ? 1e-6 * Math.hypot(box.maxx - box.minx, box.maxy - box.miny) : 0
+    const fuzz = box ? 1e-6 * diagonal(box) : 0
     this.join(() => joinToPolyline(polyline, others, { fuzz }), 'polyline')
   }
 

@@ -56,6 +56,10 @@ export function longerSide({ minx, miny, maxx, maxy }: Box): number {
   return Math.max(maxx - minx, maxy - miny)
 }
 
+export function diagonal({ minx, miny, maxx, maxy }: Box): number {
+  return Math.hypot(maxx - minx, maxy - miny)
+}
+
 /** Whether there is something to fit into a view: a point, or what is no larger, gives no scale. */
 export function givesScale(box: Box): boolean {
   return longerSide(box) > 1e-6

@@ -15,6 +15,7 @@ import type {
   Point,
 } from '../model/types.ts'
 import { bboxOf } from './bounds.ts'
+import { diagonal } from './boxes.ts'
 import { growBox, unionBox } from './matrix.ts'
 
 export interface DimensionContent {
@@ -105,8 +106,6 @@ function dimBlockStale(e: DimensionEntity, block: Block, doc: Document): boolean
   const textHeight = (Number(style.DIMTXT) || 0) * scale
   return gap > DIM_STALE_RATIO * Math.max(diagonal(defined), diagonal(drawn), textHeight)
 }
-
-const diagonal = (box: Box): number => Math.hypot(box.maxx - box.minx, box.maxy - box.miny)
 
 function definitionBox({ def, p }: DimensionEntity): Box | null {
   const fields = (def ?? {}) as Partial<

@@ -3,6 +3,7 @@
  * SVG or PDF, only knows how to write a line, an area, a text or a picture. All that it gets is in drawing
  * units, Y up.
  */
+import { diagonal } from '../geometry/boxes.ts'
 import { OP_L, OP_M, type PathOps } from '../geometry/outlines/pathOps.ts'
 import type { Box, Document, Point } from '../model/types.ts'
 import { endDashes } from '../scene/drawn/endDashes.ts'
@@ -125,7 +126,7 @@ function finiteAnchor(item: SceneItem): boolean {
 
 /** The size of points in a drawing with these extents. */
 export function markerSize(box: Box | null): number {
-  return (box && Math.hypot(box.maxx - box.minx, box.maxy - box.miny) / 400) || 1
+  return (box && diagonal(box) / 400) || 1
 }
 
 /** What the user is told after an export. */

@@ -3,7 +3,7 @@
  * objects; a clipped viewport finds its boundary among the copies of its own item.
  */
 import { boxAround } from '../../geometry/bounds.ts'
-import { boxDist } from '../../geometry/boxes.ts'
+import { boxDist, diagonal } from '../../geometry/boxes.ts'
 import { type CurveByLength, polylineByLength } from '../../geometry/curves/arcLength.ts'
 import { apply, compose, DEG, rotation, translation } from '../../geometry/matrix.ts'
 import { tessellate } from '../../geometry/tessellate.ts'
@@ -103,8 +103,7 @@ function travelPoint(entities: readonly Entity[], doc: Document | null = null): 
 }
 
 /** Many a block was made with its base point at 0,0, far from what it shows: its copies would land as far away. */
-const isFarOff = (p: Point, box: Box): boolean =>
-  boxDist(box, p) > Math.hypot(box.maxx - box.minx, box.maxy - box.miny)
+const isFarOff = (p: Point, box: Box): boolean => boxDist(box, p) > diagonal(box)
 
 /** The originals go; all items are copies. */
 export function arrayPath(entities: readonly Entity[], path: Entity, options: PathArray): ArraySet {

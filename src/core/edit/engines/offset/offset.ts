@@ -2,6 +2,7 @@
  * OFFSET: the entity parallel to another at a distance, on the side of a point. Polylines are offset in
  * `offsetPolyline.ts`; ellipses, whose parallel is no ellipse, become polylines.
  */
+import { diagonal } from '../../../geometry/boxes.ts'
 import { ellipseRange } from '../../../geometry/curvePoints.ts'
 import { nurbsOf, splineEntity } from '../../../geometry/curves/nurbs.ts'
 import {
@@ -180,7 +181,7 @@ function offsetSpline(e: SplineEntity, distance: number, side: Point): SplineEnt
 /** Of the box around the points. */
 function diagonalOf(points: readonly Point[]): number {
   const box = boxOfPoints(points)
-  return box ? Math.hypot(box.maxx - box.minx, box.maxy - box.miny) : 0
+  return box ? diagonal(box) : 0
 }
 
 /** Many a smooth spline turns by a little at its knots, in radians, where nobody sees it. */
