@@ -2,7 +2,7 @@ import { describe, expect, test } from 'vitest'
 import { createDimension } from '../../dimension/dimension.ts'
 import { type SplineEnds, splineFromFit } from '../../geometry/curves/splineFromFit.ts'
 import { makeViewport } from '../../layouts/viewports.ts'
-import { newDocument } from '../../model/document.ts'
+import { addEntity, newDocument } from '../../model/document.ts'
 import {
   makeArc,
   makeCircle,
@@ -179,15 +179,19 @@ describe('dimensions of which the window holds what they measure', () => {
     { kind: 'ordinate', feature: p(2, 0), end: p(2, 20), xType: true },
   ]
 
-  test.each<[string, DimensionDefinition[], StretchWindow, string[]]>([
-    ['measure anew', [angle], window(8, -1, 10, 1), ['83°']],
-    ['measure from where they did', [hole, edge], window(-1, -1, 3, 21), ['30', '1']],
-    ['move with all that measure from there', [hole, edge], window(-1, -1, 31, 21), ['30', '2']],
-  ])('%s', (_, defs, box, texts) => {
+  test.each<[string, DimensionDefinition[], [number, number], StretchWindow, string[]]>([
+    ['measure anew', [angle], [0, 50], window(8, -1, 10, 1), ['83°']],
+    ['measure from where they did', [hole, edge], [-50, 50], window(-1, -1, 3, 21), ['30', '1']],
+    ['move with all from there', [hole, edge], [0, 50], window(-1, -1, 31, 21), ['30', '2']],
+    ['move with their whole view', [hole, edge], [0, 2], window(-1, -1, 3, 21), ['30', '2']],
+    ['move with it without their ends', [hole, edge], [0, 30], window(-1, -1, 31, 1), ['30', '2']],
+  ])('%s', (_, defs, [from, to], box, texts) => {
     const doc = newDocument()
     const session = new Session(doc)
     for (const def of defs) createDimension(doc, def)
-    const held = withMeasures(doc.entities, box, new Set())
+    const parts = [makeLine(p(from, 0), p(to, 0)), makeCircle(p(0, 0), 1)]
+    const ids = parts.map((e) => addEntity(doc, e).id)
+    const held = withMeasures(doc.entities, box, new Set(ids))
     applyEditSet(session, 'Stretch', stretch(held, box, -1, 1, doc))
     const shown = doc.entities.flatMap((e) => (e.type === 'DIMENSION' ? [e.dimText] : []))
     expect(shown).toEqual(texts)

@@ -3,8 +3,9 @@
  * are doesn't depend on the displacement, so `stretcher` finds them once for all frames of a preview.
  */
 import { rebuildDimension, redefined } from '../../dimension/dimension.ts'
+import type { Definition } from '../../dimension/straight.ts'
 import { boxOrNull } from '../../geometry/bounds.ts'
-import { boxInside, widened } from '../../geometry/boxes.ts'
+import { around, boxesTouch, boxInside, widened } from '../../geometry/boxes.ts'
 import {
   type SplineData,
   type SplineEnds,
@@ -45,6 +46,8 @@ import {
   storedAngle,
 } from './editSets.ts'
 
+type Ordinate = Definition<'ordinate'>
+
 /** On a twisted view the box is given in the frame turned by `rot`, the twist, as for a selection. */
 export interface StretchWindow extends Box {
   rot?: number
@@ -68,16 +71,17 @@ export function stretcher(
 ): (dx: number, dy: number, most?: number) => EditSet {
   const frame = new WindowFrame(window)
   const { holds } = frame
-  const staying = stayingDatums(doc?.entities ?? entities, holds)
+  const going = goingDatums(entities, frame, doc)
+  const takesDatum = (def: Ordinate): boolean =>
+    holds(def.feature) && going.has(placeOf(datumOf(def)))
   const grabbed: { e: Entity; isWhole: boolean }[] = []
   for (const entity of entities) {
     const e = entity.type === 'DIMENSION' ? heldByItsEnd(entity) : entity
     const points = grips(e)
     const held = points.filter(holds).length
-    const datum = datumOf(e)
-    const isWhole = datum
-      ? !staying.has(placeOf(datum))
-      : (held > 0 && held === points.length) || frame.holdsEntity(e, doc)
+    const hasAll = held > 0 && held === points.length
+    const ordinate = ordinateOf(e)
+    const isWhole = ordinate ? hasAll && takesDatum(ordinate) : hasAll || !!frame.boxWithin(e, doc)
     const text = e.type === 'DIMENSION' && lineOf(e) ? e.p : null
     if (held || isWhole || (text && holds(text))) {
       grabbed.push({ e: isWhole ? entity : e, isWhole })
@@ -89,6 +93,8 @@ export function stretcher(
     const set = emptySet()
     for (const { e, isWhole } of grabbed.slice(0, most)) {
       const copy = isWhole ? placed(set, e, matrix) : reshaped(e, moved)
+      const [was, now] = [ordinateOf(e), ordinateOf(copy)]
+      if (was && now && takesDatum(was)) now.origin = moved(datumOf(was))
       if (copy.type === 'DIMENSION')
         standIn(set, copy, (drawing) => rebuildDimension(drawing, copy))
       set.change.push(copy)
@@ -143,18 +149,18 @@ class WindowFrame {
     return boxInside({ minx: x, miny: y, maxx: x, maxy: y }, this.reach(p))
   }
 
-  holdsEntity(e: Entity, doc: Document | null): boolean {
+  /** The box of an entity that lies wholly in the window. */
+  boxWithin(e: Entity, doc: Document | null): Box | null {
     const own = boxOrNull(e, doc)
-    if (!own) return false
-    if (cornersOf(own).every(this.holds)) return true
-    if (!this.rot) return false
+    if (!own || cornersOf(own).every(this.holds)) return own
+    if (!this.rot) return null
     // The corners of an upright box may lie outside a turned window that holds the whole entity.
     const seen = boxOfPoints(
       outlinesOf(e, doc)
         .flat()
         .map((p) => this.turned(p)),
     )
-    return seen !== null && boxInside(seen, this.reach({ x: own.maxx, y: own.maxy }))
+    return seen && boxInside(seen, this.reach({ x: own.maxx, y: own.maxy })) ? own : null
   }
 
   private turned(p: Point): Point {
@@ -167,20 +173,71 @@ class WindowFrame {
 }
 
 /**
- * Where ordinates measure from stays, so that they agree with each other and with those drawn later, unless the window
- * holds it and all that measure from there.
+ * The places that ordinates measure from and that go along: where the window holds all that measure from there, or
+ * their view. The others stay, so that ordinates agree with each other and with those drawn later.
  */
-function stayingDatums(entities: readonly Entity[], holds: (p: Point) => boolean): Set<string> {
-  const staying = new Set<string>()
-  for (const e of entities) {
-    const datum = datumOf(e)
-    if (datum && ![datum, ...grips(e)].every(holds)) staying.add(placeOf(datum))
+function goingDatums(
+  entities: readonly Entity[],
+  frame: WindowFrame,
+  doc: Document | null,
+): Set<string> {
+  const { holds } = frame
+  const isHeld = ({ feature, end }: Ordinate): boolean => holds(feature) && holds(end)
+  const ordinates = ordinatesByDatum(doc?.entities ?? entities, holds)
+  const going = new Set(ordinates.keys())
+  const doubtful = [...ordinates].filter(([, defs]) => !defs.every(isHeld))
+  if (!doubtful.length) return going
+
+  const parts = entities.filter((e) => !BESIDE_PARTS.has(e.type))
+  const whole = parts.map((e) => frame.boxWithin(e, doc)).filter((box) => box !== null)
+  const isNothingCut = whole.length === parts.length
+  for (const [place, defs] of doubtful) {
+    const datum = around(datumOf(defs[0]), ROUNDED)
+    // Any two of these tell that the view moves. One alone is also true of some holes in a plate, or one part of many.
+    const signs = [
+      defs.every(({ feature }) => holds(feature)),
+      // The ordinate of the datum itself may go with a mere part that lies there.
+      isNothingCut && defs.some((def) => isHeld(def) && placeOf(def.feature) !== place),
+      whole.some((box) => boxesTouch(box, datum)),
+    ]
+    if (signs.filter(Boolean).length < 2) going.delete(place)
   }
-  return staying
+  return going
 }
 
-/** The same for points that files put a little apart, by rounding. */
-const placeOf = ({ x, y }: Point): string => `${Math.round(x * 1e6)} ${Math.round(y * 1e6)}`
+/** Those whose datum the window holds. */
+function ordinatesByDatum(
+  entities: readonly Entity[],
+  holds: (p: Point) => boolean,
+): Map<string, Ordinate[]> {
+  const found = new Map<string, Ordinate[]>()
+  for (const e of entities) {
+    const def = ordinateOf(e)
+    if (!def || !holds(datumOf(def))) continue
+    const place = placeOf(datumOf(def))
+    const others = found.get(place)
+    if (others) others.push(def)
+    else found.set(place, [def])
+  }
+  return found
+}
+
+/** What may reach out of a view that moves as a whole. */
+const BESIDE_PARTS: ReadonlySet<Entity['type']> = new Set([
+  'DIMENSION',
+  'LEADER',
+  'MLEADER',
+  'TEXT',
+  'MTEXT',
+  'XLINE',
+  'RAY',
+])
+
+/** How far apart files may put points that are one. */
+const ROUNDED = 1e-6
+
+/** The same for such points. */
+const placeOf = ({ x, y }: Point): string => `${Math.round(x / ROUNDED)} ${Math.round(y / ROUNDED)}`
 
 function outlinesOf(e: Entity, doc: Document | null): Point[][] {
   try {
@@ -254,8 +311,10 @@ function heldByItsEnd(e: DimensionEntity): DimensionEntity {
   return isStraight && defPoint ? { ...e, def: { ...def, at: defPoint } } : e
 }
 
-const datumOf = (e: Entity): Point | null =>
-  e.type === 'DIMENSION' && e.def?.kind === 'ordinate' ? (e.def.origin ?? { x: 0, y: 0 }) : null
+const ordinateOf = (e: Entity): Ordinate | null =>
+  e.type === 'DIMENSION' && e.def?.kind === 'ordinate' ? e.def : null
+
+const datumOf = ({ origin }: Ordinate): Point => origin ?? { x: 0, y: 0 }
 
 /** A radius goes with its circle. The arcs of other kinds can't be told from some of their points. */
 function dimensionGrips({ def }: DimensionEntity): readonly Point[] {
@@ -317,7 +376,7 @@ function reshaped(e: Entity, moved: (p: Point) => Point): Entity {
 function stretchDimension(e: DimensionEntity, moved: (p: Point) => Point): DimensionEntity {
   const copy = clone(e)
   if (!copy.def) return copy
-  const datum = datumOf(copy)
+  const datum = ordinateOf(copy)?.origin
   copy.def = redefined(copy.def, (p) => (p === datum ? p : moved(p)))
   const [before, line] = [lineOf(e), lineOf(copy)]
   if (!e.p || !before || !line || dist(before, line) > 0) return copy
