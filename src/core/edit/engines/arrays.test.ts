@@ -16,7 +16,7 @@ import {
   makeText,
 } from '../../model/entities.ts'
 import { Session } from '../../model/session.ts'
-import type { Entity, Point, ViewportEntity } from '../../model/types.ts'
+import type { Entity, InsertEntity, Point, ViewportEntity } from '../../model/types.ts'
 import { applyEditSet } from '../editCommands.ts'
 import { arrayPath, arrayPolar, arrayRect, type PathArray, pathItemCount } from './arrays.ts'
 import { shown } from './shown.ts'
@@ -169,6 +169,31 @@ test('a symbol with a handle stays on its pipe, and on its circle', () => {
   const number = makeMText(p(10, 0), 2.5, '5', { attach: 5 })
   const { add } = arrayPolar([number], { ...upright, count: 2 })
   expect(add).toMatchObject([{ p: { x: -10 } }])
+})
+
+test.each<[string, Entity[], Partial<InsertEntity>, string]>([
+  ['a column placed by its corner', [makeRect(p(0, 0), p(4, 4))], {}, '-14,-4'],
+  ['such a column when turned', [makeRect(p(0, 0), p(4, 4))], { rot: 45 }, '-10,-5.657 turned 45'],
+  ['a chair placed by the middle of its table', [makeRect(p(3, -2), p(7, 2))], {}, '-20,0'],
+  ['a bench placed on the centre', [makeRect(p(0, -2), p(4, 2))], { p: p(0, 0) }, '-4,0'],
+  [
+    'a number over a line',
+    [makeText(p(-1, -1), 2, '12'), makeLine(p(-2, -2), p(2, -2))],
+    {},
+    '-10,0',
+  ],
+  [
+    'a turned gauge by its stem',
+    [makeLine(p(0, 0), p(0, 3)), makeCircle(p(0, 5), 2)],
+    { rot: 45 },
+    '-10,0 turned 45',
+  ],
+])('opposite, without turning: %s', (_, entities, placing, expected) => {
+  const doc = newDocument()
+  doc.blocks.set('SYMBOL', { name: 'SYMBOL', base: p(0, 0), entities })
+  const symbol = { ...makeInsert('SYMBOL', p(10, 0)), ...placing }
+  const { add } = arrayPolar([symbol], { center: p(0, 0), count: 2, rotate: false, doc })
+  expect(places(add)).toEqual([expected])
 })
 
 test('copies of a dimension are dimensions', () => {

@@ -5,9 +5,18 @@
 import { boxAround } from '../../geometry/bounds.ts'
 import { boxDist, diagonal } from '../../geometry/boxes.ts'
 import { type CurveByLength, polylineByLength } from '../../geometry/curves/arcLength.ts'
-import { apply, compose, DEG, rotation, translation } from '../../geometry/matrix.ts'
+import {
+  apply,
+  compose,
+  cornersOf,
+  DEG,
+  dist,
+  rotation,
+  translation,
+} from '../../geometry/matrix.ts'
 import { tessellate } from '../../geometry/tessellate.ts'
-import type { Box, Document, Entity, Matrix, Point } from '../../model/types.ts'
+import type { Box, Document, Entity, InsertEntity, Matrix, Point } from '../../model/types.ts'
+import { textFramesOf } from '../../pick/shownTexts.ts'
 import type { EditSet } from '../editCommands.ts'
 import { emptySet, geometryError, NO_LENGTH, placed, unsupportedError } from './editSets.ts'
 import { curveOf, type DivisibleCurve } from './stations.ts'
@@ -82,7 +91,7 @@ export function arrayPolar(entities: readonly Entity[], options: PolarArray): Ar
   for (let k = 1; k < count; k++) turns.push(rotation(k * step * DEG, center.x, center.y))
   if (rotate) return copiesBy(entities, turns)
 
-  const base = options.basePoint ?? travelPoint(entities, options.doc)
+  const base = options.basePoint ?? circlingPoint(entities, center, options.doc)
   const moves = turns.map((turn) => {
     const { x, y } = apply(turn, base)
     return translation(x - base.x, y - base.y)
@@ -99,11 +108,44 @@ function travelPoint(entities: readonly Entity[], doc: Document | null = null): 
   const [first, ...others] = entities
   const isPlaced = first?.type === 'INSERT' || (first?.type === 'MTEXT' && first.attach === 5)
   if (isPlaced && !others.length && !(box && isFarOff(first.p, box))) return first.p
-  return box ? { x: (box.minx + box.maxx) / 2, y: (box.miny + box.maxy) / 2 } : { x: 0, y: 0 }
+  return middleOf(box)
 }
+
+const middleOf = (box: Box | null): Point =>
+  box ? { x: (box.minx + box.maxx) / 2, y: (box.miny + box.maxy) / 2 } : { x: 0, y: 0 }
 
 /** Many a block was made with its base point at 0,0, far from what it shows: its copies would land as far away. */
 const isFarOff = (p: Point, box: Box): boolean => boxDist(box, p) > diagonal(box)
+
+/**
+ * As on a path, but a symbol goes by its middle when it was placed by a corner, from outside or on the centre: by such
+ * a point, its copies would lie off the circle or on each other.
+ */
+function circlingPoint(
+  entities: readonly Entity[],
+  center: Point,
+  doc: Document | null = null,
+): Point {
+  const [first, ...others] = entities
+  const isAstray = first?.type === 'INSERT' && !others.length && goesAstray(first, center, doc)
+  return isAstray ? middleOf(boxAround(entities, doc)) : travelPoint(entities, doc)
+}
+
+function goesAstray(symbol: InsertEntity, center: Point, doc: Document | null): boolean {
+  // Upright: the box around a turned symbol has other corners.
+  const box = boxAround([{ ...symbol, rot: 0 }], doc)
+  if (!doc || !box) return false
+  const { p } = symbol
+  const near = 0.05 * diagonal(box)
+  // The middle of a narrow end is no corner.
+  const nearCorner = Math.min(near, (box.maxx - box.minx) / 4, (box.maxy - box.miny) / 4)
+  return (
+    // The box leaves out texts, and a number over a line is placed by the number.
+    (boxDist(box, p) > near && !textFramesOf(symbol, doc).length) ||
+    cornersOf(box).some((corner) => dist(corner, p) < nearCorner) ||
+    dist(center, p) < near
+  )
+}
 
 /** The originals go; all items are copies. */
 export function arrayPath(entities: readonly Entity[], path: Entity, options: PathArray): ArraySet {
