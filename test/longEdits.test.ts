@@ -1,5 +1,10 @@
+import { writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
 import type { App } from '../renderer/app/app.ts'
+import { writeDxf } from '../src/core/dxf/write/writeDxf.ts'
+import { addEntity, newDocument } from '../src/core/model/document.ts'
+import { makeText } from '../src/core/model/entities.ts'
 import type * as Scenes from '../src/core/scene/scene.ts'
 import { Drafter } from './harness/drafter.ts'
 import { sharedQuillmere } from './harness/quillmere.ts'
@@ -232,4 +237,20 @@ test('whatever is done while a large edit is worked out and shown finds the draw
     })
     expect(await state()).toEqual({ count: COUNT, isShown: true, isFound: true })
   }
+})
+
+test('a plan is attached without waiting for the picture, and told to be out of sight though it holds only text', async () => {
+  const notes = newDocument()
+  addEntity(notes, makeText({ x: 0, y: 0 }, 3, 'Notes'))
+  const path = join(quillmere().folder, 'notes.dxf')
+  await writeFile(path, writeDxf(notes))
+  quillmere().dialogs.answerNext([path])
+  await hand.type('xa')
+  await expect.poll(prompt).toContain('specify insertion point')
+  const [wasBuilding, toast] = await hand.page.evaluate(() => {
+    app.submit('5000,0')
+    return [app.vp.isBuilding, document.getElementById('toast')?.textContent]
+  })
+  expect(wasBuilding).toBe(true)
+  expect(toast).toContain('type ZOOM and OBJECT to see it')
 })

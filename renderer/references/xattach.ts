@@ -139,7 +139,7 @@ export class XAttachTool extends Tool {
 
 /** How to see a plan of which nothing shows, as it is in map coordinates, or the drawing is. */
 function farRemark(p: Point, insert: InsertEntity, vp: Viewport, place: string): string {
-  const box = vp.index.bboxOf(insert)
+  const box = vp.boxOf(insert)
   // A sheet's window shows nothing beside its frame.
   const shown = [visibleWorldBox(vp.view), vp.mspace?.frame ?? INF_BOX]
   if (!box || shown.every((part) => boxesTouch(box, part))) return ''

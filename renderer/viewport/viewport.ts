@@ -541,6 +541,11 @@ export class Viewport {
     return this.shownIndex.sees(entity)
   }
 
+  /** The box of an entity, without waiting for an index that is being built. */
+  boxOf(entity: Entity): Readonly<Box> | null {
+    return this.shownIndex.bboxOf(entity)
+  }
+
   selectedEntities(): Entity[] {
     return entitiesLeft(this.entities, this.selection)
   }
