@@ -1,9 +1,7 @@
 /** PUBLISH: sheets of every open drawing as the pages of one PDF. */
 import { layoutsOf } from '../../src/core/layouts/commands.ts'
-import { isFitted } from '../../src/core/layouts/pageSetup.ts'
 import { MODEL } from '../../src/core/layouts/spaces.ts'
 import { isPaperViewport } from '../../src/core/layouts/viewports.ts'
-import { plottedArea } from '../../src/core/model/layouts.ts'
 import type { Layout } from '../../src/core/model/types.ts'
 import { OWN_PAPER } from '../../src/core/plot/papers.ts'
 import { exportPdfPages } from '../../src/core/plot/pdf/exportPdf.ts'
@@ -104,8 +102,6 @@ function publishForm(app: App, record: PlotSettings) {
       doc: tab.doc,
       layout,
       label,
-      // A page setup that fits the paper keeps an older scale, at which much may lie beyond it.
-      area: layout && isFitted(layout.plot) ? plottedArea(layout.plot) : null,
       region: layout || area.value !== 'view' ? null : shownModelBox(app, tab),
       plotStyle: sheetPlotStyle(tab.doc, own ?? table.table()),
     }
@@ -148,6 +144,7 @@ function publishForm(app: App, record: PlotSettings) {
         sheets: rows.filter(({ box }) => box.checked).map(sheetOf),
         options: {
           paper: layoutPaper,
+          asSetUp: true,
           fit: layoutPaper === OWN_PAPER || layoutFit,
           custom: { w: customW, h: customH },
           pageSize: layoutPaper === OWN_PAPER ? 'A3' : layoutPaper,

@@ -23,7 +23,7 @@ const SAME_MM = 0.6
 
 /** Bit of the flags: the standard scale holds, not the two numbers. */
 const USE_STANDARD_SCALE = 16
-const FIT = 0
+export const FIT = 0
 const ONE_TO_ONE = 16
 
 export interface PageChoice {

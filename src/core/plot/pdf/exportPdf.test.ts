@@ -10,7 +10,7 @@ import {
   makeSolid,
   makeXline,
 } from '../../model/entities.ts'
-import { newLayout } from '../../model/layouts.ts'
+import { IS_CENTRED, newLayout, PLOTS_EXTENTS } from '../../model/layouts.ts'
 import type { Document, Entity } from '../../model/types.ts'
 import { exportPdf, exportPdfPages } from './exportPdf.ts'
 import type { PdfOptions } from './options.ts'
@@ -135,6 +135,22 @@ test('the extents of a layout hold its viewports, but for damaged ones', async (
   const layout = { ...newLayout('Sheet', 1), entities }
   const { text } = await plotted(doc, { layout, area: 'extents', paper: 'A4' })
   expect(firstLine(text)).toBeCloseTo((287 / 200) * 283.4646, 1)
+})
+
+test.each([
+  ['holds', [0, 400], [0, 400]],
+  ['holds where the paper lies elsewhere', [100, 500], [10, 410]],
+  ['gives way to what is larger than the paper', [0, 820], [5, 415]],
+])('the scale that a page setup names beside a fit %s', async (_, [left, right], ends) => {
+  const layout = newLayout('Sheet', 1)
+  Object.assign(layout.plot, { plotType: PLOTS_EXTENTS, stdScale: 0, flags: IS_CENTRED })
+  const putAside = makePoint(at(5000, 9))
+  layout.entities.push(makeLine(at(left, 9), at(right, 9)), putAside)
+  const { text, warnings } = await plotted(drawing(), { layout, asSetUp: true, paper: 'layout' })
+  const [, from, to] = /([\d.-]+) [\d.-]+ m\n([\d.-]+) [\d.-]+ l\nS/.exec(text)!
+  expect(Number(from) / PT_PER_MM).toBeCloseTo(ends[0], 2)
+  expect(Number(to) / PT_PER_MM).toBeCloseTo(ends[1], 2)
+  expect(warnings).toEqual([])
 })
 
 test('an endless line crosses the whole sheet', async () => {

@@ -41,7 +41,6 @@ export async function exportPdfPages(
     const own: PdfOptions = {
       ...options,
       layout: sheet.layout && copyIn(doc, rootOf(sheet.doc), sheet.layout),
-      area: sheet.area ?? options.area,
       region: sheet.layout ? null : (sheet.region ?? options.region),
       onProgress: onProgress && ((share) => onProgress((i + share) / sheets.length)),
     }

@@ -42,6 +42,8 @@ export interface PdfOptions extends PdfLook, ModelPageOptions, LayoutPageOptions
   layout?: Layout | null
   /** The part of model space to plot, which cuts off the rest; without one, all of it. */
   region?: Box | null
+  /** The page setup of a layout tells what of it is plotted, in place of `area`. */
+  asSetUp?: boolean
   /** The scene of model space, where it is there already. */
   scene?: PlotScene | null
   /** The scene of the layout's own entities, where it is there already. */
@@ -60,8 +62,6 @@ export interface PdfSheet {
   /** Stands before the sheet's warnings. */
   label?: string
   region?: Box | null
-  /** What of a layout is plotted, where that isn't the same for all sheets. */
-  area?: LayoutPageOptions['area']
   /** Where it is given, even as null, it replaces that of the options. */
   plotStyle?: PlotStyleTable | null
 }

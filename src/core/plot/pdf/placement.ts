@@ -21,7 +21,7 @@ export const MAX_PAGE_PT = 14400
 /** Millimetres around a layout that is put on some paper. */
 const LAYOUT_FIT_MARGIN_MM = 5
 /** Half of the thickest line: so far what lies along the edge of the extents reaches beyond them. */
-const BEYOND_EXTENTS_MM = 1.06
+export const BEYOND_EXTENTS_MM = 1.06
 
 /** A drawing point p lands at p * k + o. */
 export interface Placement {

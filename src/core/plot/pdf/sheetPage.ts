@@ -4,12 +4,7 @@ import { cornersOf } from '../../geometry/matrix.ts'
 import { spaceDoc } from '../../layouts/spaces.ts'
 import { viewportClipRing, viewportScale } from '../../layouts/viewports.ts'
 import type { Box, Document, Layout, ViewportEntity } from '../../model/types.ts'
-import {
-  frameBox,
-  layoutExtents,
-  layoutViewports,
-  viewportFrames,
-} from '../../scene/draw/paperSheet.ts'
+import { frameBox, layoutViewports, viewportFrames } from '../../scene/draw/paperSheet.ts'
 import { pixelIn } from '../../scene/missingReference.ts'
 import { buildSceneSteps } from '../../scene/scene.ts'
 import type { SceneItem } from '../../scene/sceneItems.ts'
@@ -22,7 +17,8 @@ import type { PdfFile } from './pdfFile.ts'
 import { PdfItems } from './pdfItems.ts'
 import { PdfPage } from './pdfPage.ts'
 import type { PdfPictures } from './pictures.ts'
-import { placeLayout, plotLayout } from './placement.ts'
+import { plotLayout } from './placement.ts'
+import { placeSheet } from './placeSheet.ts'
 import { MAX_REAL } from './syntax.ts'
 import type { PdfFonts } from './text/fonts.ts'
 import { type MissingCharacters, PdfTexts } from './text/texts.ts'
@@ -51,7 +47,7 @@ export async function addPdfPage(
     (layout ? options.paperScene : options.scene) ?? (await pace.run(buildSceneSteps(sheetDoc), 0))
   const box = region ?? scene.bbox ?? EMPTY_SHEET
   const placed = layout
-    ? placeLayout(layout, layoutExtents({ doc: sheetDoc, bbox: scene.bbox }), options)
+    ? await placeSheet(layout, sheetDoc, scene, options, pace)
     : { ...plotLayout(box, options), clip: region }
 
   const page = new PdfPage(pdf.file, placed.pw, placed.ph)
