@@ -42,11 +42,24 @@ export interface CurvePoint extends Point {
   t: number
 }
 
+/**
+ * The curves of the last splines: beside one, every move of the pointer asks for it. An edit replaces the entity. Those
+ * of a whole map would fill the memory with their samples.
+ */
+const splineCurves = new Map<Entity, CurveAdaptor | null>()
+const MOST_KEPT = 64
+
 /** The curve of an ELLIPSE or a SPLINE with its derivative; null for all else. */
 export function exactCurve(e: Entity): CurveAdaptor | null {
   if (e.type === 'SPLINE') {
-    const curve = nurbsOf(e)
-    return curve && curveOfNurbs(curve)
+    const known = splineCurves.get(e)
+    if (known !== undefined) return known
+    const nurbs = nurbsOf(e)
+    const curve = nurbs && curveOfNurbs(nurbs)
+    splineCurves.set(e, curve)
+    const [oldest] = splineCurves.keys()
+    if (splineCurves.size > MOST_KEPT) splineCurves.delete(oldest)
+    return curve
   }
   if (e.type !== 'ELLIPSE') return null
   const { a0, sweep } = ellipseRange(e)

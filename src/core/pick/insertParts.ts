@@ -16,22 +16,25 @@ import type { SpatialIndex } from './spatialIndex.ts'
 export interface Part {
   shape: Entity
   clips: readonly WorldClip[]
+  /** The edge of a hatch is a line, but its corners are no points of the drawing. */
+  isEdge: boolean
 }
 
-/** Those found until `isEnough`. */
+/** Those found until `isEnough`, which hears of each, or null for what can't lean, and may make `near` smaller. */
 export function partsNear(
   index: SpatialIndex,
   insert: InsertEntity,
   near: Box,
-  isEnough: () => boolean,
+  isEnough: (part: Part | null) => boolean,
 ): Part[] {
   const parts: Part[] = []
   lookNear(index, insert, near, (entity, matrix, nearEntity, clips) => {
     const around = [...clips]
     for (const piece of piecesOf(entity, nearEntity)) {
       const shape = placedOrNull(piece, matrix)
-      if (shape) parts.push({ shape, clips: around })
-      if (isEnough()) return true
+      const part = shape && { shape, clips: around, isEdge: entity.type === 'HATCH' }
+      if (part) parts.push(part)
+      if (isEnough(part)) return true
     }
     return false
   })
@@ -63,7 +66,8 @@ function placedOrNull(e: Entity, matrix: Matrix): Entity | null {
 }
 
 /** Without insertion points: nobody looks for those within a block. */
-export function pointsOf({ shape, clips }: Part): SnapPoint[] {
+export function pointsOf({ shape, clips, isEdge }: Part): SnapPoint[] {
+  if (isEdge) return []
   return snapPoints(shape).filter(
     ({ x, y, kind }) => kind !== 'ins' && clips.every((clip) => keepsPoint(clip, x, y)),
   )

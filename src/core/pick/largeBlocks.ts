@@ -62,7 +62,10 @@ export function showNear(index: SpatialIndex, e: InsertEntity, near: Box, show: 
   new Search(boxes, near, look, (insert) => !clipOn(insert)).enter(seen, IDENTITY, near)
 }
 
-/** Looks at what an INSERT shows near `near`, however deep in it, until `look` answers true: that is enough. */
+/**
+ * Looks at what an INSERT shows near `near`, however deep in it, until `look` answers true: that is enough. `look` may
+ * also make `near` smaller.
+ */
 export function lookNear({ shown }: SpatialIndex, e: InsertEntity, near: Box, look: Look): void {
   new Search(boxesOf(shown), near, look).enter(shown.seen(e), IDENTITY, near)
 }
@@ -289,14 +292,22 @@ class Search {
 
   private showCell({ entities, boxes }: BoxedBlock, matrix: Matrix, near: Box): void {
     let before: Entity | null = null
+    let { maxx } = this.near
+    let within = near
     for (const i of boxes.near(near)) {
       if (this.left <= 0) return
+      // `look` has made it smaller.
+      if (this.near.maxx < maxx) {
+        maxx = this.near.maxx
+        within = this.nearWithin(matrix)
+      }
+      if (!boxes.isNear(i, within)) continue
       const entity = entities[i]
       // Both an arc and its centre are near.
       if (entity === before) continue
       before = entity
-      if (entity.type === 'INSERT' && this.isOpen(entity)) this.enter(entity, matrix, near)
-      else if (this.look(entity, matrix, near, this.clips)) this.left = 0
+      if (entity.type === 'INSERT' && this.isOpen(entity)) this.enter(entity, matrix, within)
+      else if (this.look(entity, matrix, within, this.clips)) this.left = 0
       else this.left -= SHOWING
     }
   }

@@ -54,22 +54,25 @@ export class Outline {
 
   /** The numbers of the pieces whose box touches `box`. */
   near(box: Box): number[] {
-    const { spans, runs } = this
+    const { runs } = this
     const found: number[] = []
     for (let run = 0; run < runs.length; run++) {
       if (!boxesTouch(runs[run], box)) continue
       const end = Math.min((run + 1) * RUN, this.count)
-      for (let i = run * RUN; i < end; i++) {
-        const x1 = spans[4 * i]
-        const y1 = spans[4 * i + 1]
-        const x2 = spans[4 * i + 2]
-        const y2 = spans[4 * i + 3]
-        if (Math.min(x1, x2) > box.maxx || Math.max(x1, x2) < box.minx) continue
-        if (Math.min(y1, y2) > box.maxy || Math.max(y1, y2) < box.miny) continue
-        found.push(i)
-      }
+      for (let i = run * RUN; i < end; i++) if (this.isNear(i, box)) found.push(i)
     }
     return found
+  }
+
+  /** Whether the box of one piece touches `box`. */
+  isNear(i: number, box: Box): boolean {
+    const { spans } = this
+    const x1 = spans[4 * i]
+    const y1 = spans[4 * i + 1]
+    const x2 = spans[4 * i + 2]
+    const y2 = spans[4 * i + 3]
+    if (Math.min(x1, x2) > box.maxx || Math.max(x1, x2) < box.minx) return false
+    return Math.min(y1, y2) <= box.maxy && Math.max(y1, y2) >= box.miny
   }
 
   /** The piece from one corner of its span to the other. */

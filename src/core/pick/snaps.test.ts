@@ -171,6 +171,15 @@ describe('INSERTs', () => {
     expect(Math.hypot(x - 50, y - 50)).toBeCloseTo(30)
   })
 
+  test('offer the nearest corner however slow the moment is, so that a click takes the one that was marked', () => {
+    const doc = withPieces(1000)
+    doc.blocks.get('B')!.entities.push(makeLine(at(3.5, 20), at(3.5, 30)))
+    let time = 0
+    const now = () => (time += 5)
+    const snap = findSnap(new SpatialIndex(doc), at(3.4, 20), 1000, { now })
+    expect(snap).toMatchObject({ x: 3.5, y: 20, kind: 'end' })
+  })
+
   test('are met at the first move, although their block takes long to look through', () => {
     const doc = withPieces(501)
     const far = makeLine(at(900, 0), at(901, 0))
@@ -196,6 +205,14 @@ describe('INSERTs', () => {
     expect(findSnap(new SpatialIndex(doc), corner, 0.2, options)).toMatchObject(corner)
   })
 
+  test('offer no corners of hatches, which may have one every few pixels', () => {
+    const doc = newDocument()
+    const pts = Array.from({ length: 100 }, (_, i) => ({ ...at(i, i % 2 ? 0 : i), bulge: 0 }))
+    addBlock(doc, 'LAWN', at(0, 0), [makeHatch([{ pts, closed: true }], { solid: true })])
+    addEntity(doc, makeInsert('LAWN', at(0, 0)))
+    expect(findSnap(new SpatialIndex(doc), at(51, 0.1), 0.2, only('end'))).toBeNull()
+  })
+
   test('offer the centre of a bend that lies beside all that they show', () => {
     const doc = newDocument()
     addBlock(doc, 'BEND', at(10, 0), [makeArc(at(0, 0), 10, 0, 90)])
@@ -218,7 +235,8 @@ describe('INSERTs', () => {
       const index = new SpatialIndex(doc)
       for (const up of [0, 50]) {
         expect(findSnap(index, at(3, 20 + up), 0.1)).toMatchObject({ kind: 'end' })
-        expect(findSnap(index, at(3, 18 + up), 0.1)).toMatchObject({ kind: 'near' })
+        const beside = findSnap(index, at(3, 18 + up), 0.1, { budgetMs: 1e6 })
+        expect(beside).toMatchObject({ kind: 'near' })
         expect(findSnap(index, at(3, 10 + up), 0.1)).toBeNull()
       }
     },

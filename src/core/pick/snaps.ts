@@ -24,6 +24,7 @@ import { type SnapPoint, snapPoints } from '../geometry/snapPoints.ts'
 import { along, minus, unit } from '../geometry/vectors.ts'
 import { makeLine } from '../model/entities.ts'
 import type { Box, Document, Entity, InsertEntity, Point } from '../model/types.ts'
+import { pointCount } from '../symbols/symbolWalker.ts'
 import { outlineOf, type Part, partsNear, pointsOf } from './insertParts.ts'
 import { sizeOf } from './largeBlocks.ts'
 import {
@@ -46,6 +47,8 @@ const SNAP_BUDGET_MS = 8
 const INT_CANDIDATES = 40
 /** An INSERT that shows more isn't taken apart: only what it has near the pointer is looked at. */
 const MOST_TAKEN_APART = 500
+/** What a large INSERT shows near the pointer is looked at up to so many points, however late it is. */
+const SURE_POINTS = 2000
 
 /** A snapped point; the fields after `from` are tracking's. */
 export interface SnapResult extends Point {
@@ -120,9 +123,7 @@ export function findSnap(
     if (now() - started > budgetMs) throw SPENT
   }
   // The other half of the time is for outlines.
-  const isEnough = () => now() - started > budgetMs / 2
-  const partsOf = new Map<Entity, readonly Part[]>()
-  for (const e of large) partsOf.set(e, partsNear(index, e, around(p, tol), isEnough))
+  const partsOf = partsAround(index, large, best, () => now() - started > budgetMs / 2)
   for (const { e } of candidates.inQueryOrder) {
     if (isLong(e)) offerPoints(e, best)
     else {
@@ -143,6 +144,34 @@ export function findSnap(
   const isMeant = hole.distance < best.distance || hole.distance <= Math.min(tol / 4, rim / 2)
   const { found } = isMeant ? hole : best
   return found?.kind === 'par' && from ? { ...found, from: { x: from.x, y: from.y } } : found
+}
+
+/** What large INSERTs show around the pointer. Once one part ends close by, those farther away don't matter. */
+function partsAround(
+  index: SpatialIndex,
+  large: readonly InsertEntity[],
+  best: BestSnap,
+  isLate: () => boolean,
+): Map<Entity, readonly Part[]> {
+  const { p, tol } = best
+  const near = around(p, tol)
+  let reach = tol
+  let points = 0
+  const isEnough = (part: Part | null): boolean => {
+    const snaps = part && best.takes('end') ? pointsOf(part) : []
+    const ends = snaps.filter(({ kind }) => kind === 'end')
+    // The centre of a hole that is pointed at counts beside any end.
+    const closest = Math.max(tol / 4, Math.min(...ends.map((end) => dist(end, p))))
+    if (closest < reach) {
+      reach = closest
+      Object.assign(near, around(p, reach))
+    }
+    // A click has to take the corner that was marked before it, even when the computer is busy for a moment. Counted in
+    // points, since a few hundred long splines would hold up the pointer.
+    points += part ? pointCount(part.shape) : 1
+    return points > SURE_POINTS && isLate()
+  }
+  return new Map(large.map((e) => [e, partsNear(index, e, near, isEnough)]))
 }
 
 function isLarge(index: SpatialIndex, e: Entity): e is InsertEntity {

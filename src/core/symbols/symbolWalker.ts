@@ -30,14 +30,15 @@ export class SymbolWalker extends BlockWalker {
   private weightOf(block: Block): number {
     let weight = this.weights.get(block)
     if (weight === undefined) {
-      weight = block.entities.reduce((sum, entity) => sum + pointsOf(entity), 1)
+      weight = block.entities.reduce((sum, entity) => sum + pointCount(entity), 1)
       this.weights.set(block, weight)
     }
     return weight
   }
 }
 
-function pointsOf(entity: Entity): number {
+/** About how many points an entity is drawn with. */
+export function pointCount(entity: Entity): number {
   switch (entity.type) {
     case 'LWPOLYLINE':
       return entity.vertices.length
