@@ -119,6 +119,26 @@ test('a few blocks that fall apart into very many objects are exploded in steps,
   expect(await steps()).toEqual([])
 })
 
+test('blocks that hold very many objects are shown in steps, unless far more would be built anew with them', async () => {
+  const add = (inserts: number) =>
+    hand.page.evaluate((count) => {
+      app.session.transact('Array', (tx) => {
+        for (let y = 0; y < count; y++) tx.add(entities.makeInsert('B', { x: 0, y }))
+      })
+      return app.vp.isBuilding
+    }, inserts)
+  await hand.page.evaluate(() => {
+    const parts = Array.from({ length: 400 }, (_, x) => entities.makePoint({ x, y: 0 }))
+    app.session.transact('Block', (tx) => {
+      tx.block('B', { name: 'B', base: { x: 0, y: 0 }, entities: parts })
+    })
+    app.vp.finishBuilding()
+  })
+  expect(await add(1000)).toBe(true)
+  await expect.poll(isBuilding).toBe(false)
+  expect(await add(501)).toBe(false)
+})
+
 /** Chosen in the Properties panel; answers what the window says at that moment. */
 async function giveColour(): Promise<string | null | undefined> {
   await hand.page.evaluate(() => app.selectAll())

@@ -273,4 +273,10 @@ test('an array fills its path, and refuses to make too much', async () => {
   await hand.type('ar', '100001')
   expect(await hand.toast()).toBe('Array: too many items (at most 100000)')
   expect(await hand.steps()).toEqual(['Array'])
+
+  await hand.draw(() => [
+    entities.makePolyline(Array.from({ length: 5000 }, (_, x) => ({ x, y: x % 2 }))),
+  ])
+  await hand.type('all', 'ar', '1000')
+  expect(await hand.toast()).toBe('Array: too many items with so many points (at most 800)')
 })

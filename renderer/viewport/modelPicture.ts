@@ -38,7 +38,7 @@ const RESTING_MS = 10
 /** Between two looks at the clock while a slice is drawn. */
 const SETTLE_EVERY = 4
 /** Up to so many objects are looked at one by one when only their places are renewed. */
-const MAX_RENEWED = 500
+export const MAX_RENEWED = 500
 const MAX_RECTS = 24
 /** The share of the picture up to which it is repaired rather than drawn anew. */
 const MOST_REPAIRED = 0.2

@@ -47,7 +47,7 @@ import {
 } from '../../src/core/scene/displayView.ts'
 import { GRID_DEFAULTS } from '../../src/core/scene/draw/draftingGrid.ts'
 import type { DrawingOptions } from '../../src/core/scene/draw/drawScene.ts'
-import { isLongPatch, LONG } from '../../src/core/scene/rebuilding.ts'
+import { isCheaperAnew, isLongPatch, LONG } from '../../src/core/scene/rebuilding.ts'
 import {
   buildScene,
   buildSceneSteps,
@@ -61,7 +61,7 @@ import { ZOOMFACTOR_DEFAULT } from '../../src/core/view/zoomFactor.ts'
 import type { ToolContract } from '../app/host.ts'
 import { Frames } from './frames.ts'
 import { changesOnlyLayers, keepsOthers } from './layerChanges.ts'
-import { PROGRESSIVE_SLICE_MS } from './modelPicture.ts'
+import { MAX_RENEWED, PROGRESSIVE_SLICE_MS } from './modelPicture.ts'
 import { overlayColours } from './overlays.ts'
 import { PointerInput } from './pointer.ts'
 import { type Resolved, resolvePoint } from './resolvePoint.ts'
@@ -79,6 +79,8 @@ const NEW_ZOOM = 1
 const FIT_MARGIN = 0.04
 /** How much of the time for building goes into the scene, about. */
 const SCENE_SHARE = 0.6
+/** To bring more objects in blocks up to date at once would hold the window for seconds. */
+const MOST_PIECES = 200_000
 
 interface Shown {
   scene: Scene
@@ -306,12 +308,26 @@ export class Viewport {
 
   private patch(ids: readonly number[], moved: Moved | null): void {
     const { scene, index } = this
-    if (isLongPatch(ids.length, scene.finder.length, this.doc.entities.length)) {
+    const isLong = isLongPatch(ids.length, scene.finder.length, this.doc.entities.length)
+    if (isLong || this.showMuch(ids)) {
       this.build(true, scene)
       return
     }
     this.frames.change(scene, moved ? null : ids, () => updateScene(scene, ids, moved))
     index.update(ids, moved, scene.finder)
+  }
+
+  /** Whether the blocks among these hold very many objects, and much of the drawing: all the seats of a hall do. */
+  private showMuch(ids: readonly number[]): boolean {
+    // When so few are undone, each of their items is looked at: slow after a build, which puts off making them.
+    if (ids.length <= MAX_RENEWED) return false
+    const wanted = new Set(ids)
+    let pieces = 0
+    for (const e of this.doc.entities) {
+      if (e.type === 'INSERT' && wanted.has(e.id)) pieces += this.shownIndex._leafCount(e.block)
+    }
+    const { count } = this.shownScene
+    return pieces > MOST_PIECES && isCheaperAnew(pieces, count, count)
   }
 
   private rebuild(keepsBoxes: boolean): void {

@@ -12,6 +12,7 @@ import { boxAround } from '../../../src/core/geometry/bounds.ts'
 import { DEG, rotation } from '../../../src/core/geometry/matrix.ts'
 import type { Entity, Point } from '../../../src/core/model/types.ts'
 import { TO_READ, type ToolEvent } from '../../viewport/types.ts'
+import { piecesOf } from '../ghost.ts'
 import { fmt } from '../labels.ts'
 import { ModifyTool } from '../modifyTool.ts'
 import {
@@ -26,12 +27,8 @@ import {
 
 /** An array makes no more objects than this, with those that are there already. */
 const MOST_OBJECTS = 100_000
-
-function checkCount(items: number, entities: readonly Entity[]): void {
-  if (items * entities.length > MOST_OBJECTS) {
-    throw geometryError(`too many items (at most ${MOST_OBJECTS})`)
-  }
-}
+/** Nor more points of outlines and curves: splines of twice as many can end the window, with the work of all tabs. */
+const MOST_POINTS = 4_000_000
 
 type Compute = (values: ParamValues) => EditSet
 
@@ -87,6 +84,19 @@ abstract class ArrayTool extends ModifyTool {
     return dimRegenNotes(doc, drawnAnew)
   }
 
+  protected checkCount(items: number, entities: readonly Entity[]): void {
+    if (items * entities.length > MOST_OBJECTS) {
+      throw geometryError(`too many items (at most ${MOST_OBJECTS})`)
+    }
+    // A block is only placed anew.
+    const outlines = entities.filter(({ type }) => type !== 'INSERT')
+    const points = outlines.reduce((sum, e) => sum + piecesOf(this.vp, e), 0)
+    if (items * points > MOST_POINTS) {
+      const most = Math.floor(MOST_POINTS / points)
+      throw geometryError(`too many items with so many points (at most ${most})`)
+    }
+  }
+
   override draw(ctx: CanvasRenderingContext2D): void {
     const { shown, vp } = this
     if (!shown) return
@@ -124,7 +134,7 @@ export class ArrayRectTool extends ArrayTool {
     const rows = Math.round(Number(values.rows))
     const cols = Math.round(Number(values.cols))
     if (rows < 1 || cols < 1) throw geometryError('rows and columns must be at least 1')
-    checkCount(rows * cols, entities)
+    this.checkCount(rows * cols, entities)
     Object.assign(this, { rows, cols })
     const [rowSpacing, colSpacing, angle] = ['rowSpacing', 'colSpacing', 'angle'].map((key) =>
       Number(values[key]),
@@ -159,7 +169,7 @@ export class ArrayPolarTool extends ArrayTool {
 
   private array(entities: readonly Entity[], center: Point, values: ParamValues): EditSet {
     const count = Math.round(Number(values.count))
-    checkCount(count, entities)
+    this.checkCount(count, entities)
     const options = {
       count,
       fillAngle: Number(values.fillAngle),
@@ -212,7 +222,7 @@ export class ArrayPathTool extends ArrayTool {
     const { doc } = this.vp.index.shown
     const count = values.count === null ? null : Math.round(Number(values.count))
     const spacing = values.spacing === null ? null : Number(values.spacing)
-    checkCount(pathItemCount(path, { count, spacing }, doc), entities)
+    this.checkCount(pathItemCount(path, { count, spacing }, doc), entities)
     const options = { count, spacing, align: values.align === true }
     Object.assign(this, options)
     return arrayPath(entities, path, { ...options, doc })
