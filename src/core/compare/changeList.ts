@@ -2,7 +2,7 @@
 import type { Document, Entity, Point } from '../model/types.ts'
 import { drawnBox } from '../scene/textItems.ts'
 import { csvText } from '../tables/csv.ts'
-import { type ChangedPair, feature, within } from './features.ts'
+import { type ChangedPair, feature, within, withStandardOf } from './features.ts'
 import type { ClusterMember, CompareResult } from './result.ts'
 
 const CHANGE_LIST_HEADER = ['Group', 'Change', 'Layer', 'Object type', 'X', 'Y', 'Details'] as const
@@ -22,6 +22,7 @@ export function compareChangeRows(
   b: Document,
   { clusters, clips, tol }: Pick<CompareResult, 'clusters' | 'clips' | 'tol'>,
 ): ChangeRow[] {
+  const compared = withStandardOf(b, a)
   return clusters.flatMap(({ members }, i) =>
     members.flatMap((member): ChangeRow[] => {
       const shown = member.b ?? member.a
@@ -29,7 +30,7 @@ export function compareChangeRows(
       const box = drawnBox(shown, member.b ? b : a)
       const what = clips.has(shown) ? 'block clip' : ''
       // What has no end has no place that it was moved from.
-      const move = box && member.pair ? moveOf(member.pair, a, b, tol) : null
+      const move = box && member.pair ? moveOf(member.pair, compared, b, tol) : null
       return [
         [
           i + 1,

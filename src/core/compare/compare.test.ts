@@ -142,14 +142,24 @@ test('a hatch is the same before and after its drawing is saved', () => {
 })
 
 test('a text is the same when only the name of its style is another', () => {
-  const [a, b, wide] = ['STYLE30', 'STYLE31', 'STYLE31'].map((style) =>
+  const [a, b, other] = ['STYLE30', 'STYLE31', 'STYLE31'].map((style) =>
     drawing(makeText(at(0, 0), 5, 'Room', { style })),
   )
   addTextStyle(a, { name: 'STYLE30', font: 'Courier' })
-  addTextStyle(b, { name: 'STYLE31', font: 'Courier' })
-  addTextStyle(wide, { name: 'STYLE31', font: 'Courier', widthFactor: 2 })
-  expect(summary(compareDocs(a, b))).toEqual(['+0', '-0', '~0', 'p0', '=1'])
-  expect(summary(compareDocs(a, wide))).toEqual(['+0', '-0', '~1', 'p0', '=0'])
+  // Its height and width are for new texts.
+  addTextStyle(b, { name: 'STYLE31', font: 'Courier', height: 3, widthFactor: 2 })
+  const standard = drawing(makeText(at(0, 0), 5, 'Room'))
+  for (const doc of [b, standard]) addTextStyle(doc, { name: 'STANDARD', font: 'Courier' })
+  addTextStyle(other, { name: 'STYLE31', font: 'Times' })
+  for (const [earlier, later] of [
+    [a, b],
+    [a, standard],
+    [standard, b],
+    [drawing(makeText(at(0, 0), 5, 'Room')), standard],
+  ]) {
+    expect(summary(compareDocs(earlier, later))).toEqual(['+0', '-0', '~0', 'p0', '=1'])
+  }
+  expect(summary(compareDocs(a, other))).toEqual(['+0', '-0', '~1', 'p0', '=0'])
 })
 
 test('a text whose style is missing is the same after its drawing is saved', () => {
@@ -158,6 +168,13 @@ test('a text whose style is missing is the same after its drawing is saved', () 
   expect(summary(compareDocs(drawn, saved))).toEqual(['+0', '-0', '~0', 'p0', '=1'])
   addTextStyle(saved, { name: 'GONE', font: 'Courier' })
   expect(summary(compareDocs(drawn, saved))).toEqual(['+0', '-0', '~1', 'p0', '=0'])
+})
+
+test('a text is told as moved where another program gave the standard style another font', () => {
+  const [a, b] = [0, 300].map((x) => drawing(makeText(at(x, 0), 5, 'Room')))
+  addTextStyle(b, { name: 'STANDARD', font: 'Times' })
+  const rows = compareChangeRows(a, b, compareDocs(a, b, { moveRadius: 500 }))
+  expect(rows.map((row) => row[6])).toEqual(['moved 300, 0'])
 })
 
 test('an answer to a review markup does not change its shape', () => {
@@ -409,6 +426,14 @@ test('equal lines that moved together are not mixed up, in a block, by themselve
   expect(rows.map((row) => row[6])).toEqual(Array(427).fill('moved 250, 0'))
 })
 
+test('a line that is gone does not turn into the outline that it lay on', () => {
+  const room = (right: number) =>
+    makePolyline([at(0, 0), at(right, 0), at(right, 50), at(40, 50), at(40, 60), at(0, 60)], true)
+  const a = drawing(room(100), makePolyline([at(40, 50), at(40, 60)]))
+  const { removed } = compareDocs(a, drawing(room(105)), { tol: 1 })
+  expect(removed).toEqual([a.entities[1]])
+})
+
 test('blocks that got another layer or number where they are have not moved', () => {
   const doc = (layer: string, ...numbers: string[]) => {
     const made = drawing(makeLine(at(5e6, 5e6), at(5e6, 5e6 + 1)))
@@ -426,6 +451,12 @@ test('blocks that got another layer or number where they are have not moved', ()
   const [a, b] = [doc('0', '1', '2'), doc('0', '2', '1')]
   const rows = compareChangeRows(a, b, compareDocs(a, b, { tol: 1 }))
   expect(rows.map((row) => row[6])).toEqual(['text "1" → "2"', 'text "2" → "1"'])
+})
+
+test('of a thousand equal objects in one place, each is found again in another colour', () => {
+  const stack = (color: number) =>
+    drawing(...Array.from({ length: 1000 }, () => makeCircle(at(0, 0), 5, { color })))
+  expect(summary(compareDocs(stack(1), stack(3)))).toEqual(['+0', '-0', '~0', 'p1000', '=0'])
 })
 
 /** Twenty a row; `change` tells the number that each bears and how far it moved, or null for one that is gone. */
@@ -451,6 +482,11 @@ test.each<[string, Parameters<typeof seats>[0], Record<string, number>]>([
     { '': 10, 'text ""': 5, 'moved 500, 0': 1170, 'moved 0, 350': 15 },
   ],
   [
+    'moved row by row',
+    (i) => [i, 400 + 10 * Math.floor(i / 20), 0],
+    Object.fromEntries(Array.from({ length: 20 }, (_, row) => [`moved ${400 + 10 * row}, 0`, 60])),
+  ],
+  [
     'each moved a little by itself',
     (i) => [i, 2 + ((i * i) % 37), 2 + ((i * i * i) % 41)],
     { 'moved a little': 1200 },
@@ -464,6 +500,45 @@ test.each<[string, Parameters<typeof seats>[0], Record<string, number>]>([
     counts[key] = (counts[key] ?? 0) + 1
   }
   expect(counts).toEqual(told)
+})
+
+test('equal walls that each moved by little more than the tolerance did not change places', () => {
+  const walls = (...moves: number[]) =>
+    drawing(
+      makePoint(at(80_000, 60_000)),
+      ...moves.map((dy, i) => makeLine(at(0, 3400 * i + dy), at(5000, 3400 * i + dy))),
+    )
+  const [a, b] = [walls(0, 0, 0), walls(66, 64, 73)]
+  const rows = compareChangeRows(a, b, compareDocs(a, b, { tol: 20 }))
+  expect(rows.map((row) => row[6]).sort()).toEqual(['moved 0, 64', 'moved 0, 66', 'moved 0, 73'])
+})
+
+test.each([500, 510])(
+  'a grille finer than the tolerance moved by %d as one, beside another thing',
+  (dx) => {
+    const doc = (moved: number, nearly: number) =>
+      drawing(
+        makePoint(at(80_000, 60_000)),
+        makeCircle(at(nearly, 900), 40),
+        ...[0, 8, 16, 24, 32, 40].map((x) => makeLine(at(x + moved, 0), at(x + moved, 500))),
+      )
+    const [a, b] = [doc(0, 0), doc(dx, dx - 3)]
+    const rows = compareChangeRows(a, b, compareDocs(a, b, { tol: 20 }))
+    expect(rows.map((row) => row[6])).toEqual([
+      `moved ${dx - 3}, 0`,
+      ...Array(6).fill(`moved ${dx}, 0`),
+    ])
+  },
+)
+
+test('texts closer than the tolerance that were reworded are not mixed up', () => {
+  const legend = (...words: string[]) =>
+    drawing(...words.map((word, i) => makeMText(at(0, -8 * i), 5, word, { width: 60 })))
+  const a = legend('Door', 'Wall', 'Window')
+  const b = legend('Door 900 wide', 'Wall of concrete', 'Window, see detail 4')
+  const { changed } = compareDocs(a, b, { tol: 20 })
+  const partners = a.entities.map((e) => changed.find((pair) => pair.a === e)?.b)
+  expect(partners).toEqual(b.entities)
 })
 
 test('of several equal large blocks, the one that is gone takes none of the others along', () => {

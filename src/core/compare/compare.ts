@@ -10,6 +10,7 @@ import { alignSteps, QUARTER_TURNS, type Realignment, realignSteps } from './ali
 import { moveSteps, placed } from './alignment/moving.ts'
 import { isSanePlace, rotationOf } from './alignment/signatures.ts'
 import { clusterResultSteps, defaultClusterGap } from './clusters.ts'
+import { equalSteps, type Likeness, SAME_SHAPE } from './equal.ts'
 import {
   type ChangedPair,
   changedPair,
@@ -18,8 +19,8 @@ import {
   KnownTexts,
   sameIdentity,
   within,
+  withStandardOf,
 } from './features.ts'
-import { CompareGrid } from './grid.ts'
 import { mayMeet, otherForms, sameOutline } from './otherForms.ts'
 import { phase } from './pace.ts'
 import { partnersSteps } from './partners.ts'
@@ -51,8 +52,8 @@ export interface CompareOptions {
 
 const SMALLEST_TOLERANCE = 1e-12
 const MOVE_SHARE = 0.05
-/** What lies as near as this share of the tolerance is the same object; the alignment leaves less. */
-const EXACT_SHARE = 1e-3
+
+const identityOf = ({ s, props }: Feature) => `${s}|${props}`
 
 /** What both drawings show, without ignored layers and what neither shows. */
 interface Shown {
@@ -69,7 +70,7 @@ export function* compareSteps(
   options: CompareOptions = {},
 ): Steps<CompareResult> {
   // What is looked up in a drawing is remembered by its record, and holds for this compare only.
-  const [a, b] = [{ ...givenA }, { ...givenB }]
+  const [a, b] = [withStandardOf(givenB, givenA), { ...givenB }]
   const tol = Math.max(options.tol ?? 1e-6, SMALLEST_TOLERANCE)
   const shown = yield* shownSteps(a, b, options)
   const { offset, ...alignment } = yield* placingSteps(shown, tol, options)
@@ -84,12 +85,9 @@ export function* compareSteps(
   const texts = new KnownTexts()
   const fa = yield* phase(featuresSteps(a, piecesA, texts, topOf), 0.7, 0.74)
   const fb = yield* phase(featuresSteps(b, piecesB, texts, topOf), 0.74, 0.78)
-  // First come, first served would shift whole rows of objects shorter than the tolerance onto their neighbours.
-  const twins: (Feature | null)[] = fa.map(() => null)
-  yield* phase(equalSteps(fa, fb, EXACT_SHARE * tol, twins), 0.78, 0.81)
-  yield* phase(equalSteps(fa, fb, tol, twins), 0.81, 0.825)
+  const twins = yield* phase(equalSteps(fa, fb, tol, { keyOf: identityOf }), 0.78, 0.825)
   yield* phase(storedOtherwiseSteps([a, piecesA, fa], [b, piecesB, fb], tol, twins), 0.825, 0.831)
-  const hidden = yield* hiddenTwinsSteps(fa, fb, tol)
+  const hidden = yield* phase(hiddenTwinsSteps(fa, fb, tol), 0.831, 0.84)
   // What only one drawing has, and hides, nobody sees.
   const unseen = [...fa, ...fb].filter(({ hid, isTaken }) => hid && !isTaken)
   for (const { e } of unseen) shown.partial.add(topOf.get(e) ?? e)
@@ -229,47 +227,21 @@ function* featuresSteps(
   return features
 }
 
-/** Finds for each object without a twin the first equal one that is still free. */
-function* equalSteps(
-  earlier: readonly Feature[],
-  later: readonly Feature[],
-  tol: number,
-  twins: (Feature | null)[],
-  isEqual: typeof within = (f, g) => f.props === g.props && within(f, g, tol),
-): Steps<void> {
-  const grid = new CompareGrid<Feature>(2 * tol, later.length)
-  for (const [i, g] of later.entries()) {
-    if (i % 1024 === 0) yield (0.3 * i) / later.length
-    if (!g.isTaken) grid.add(g.s, g.ax, g.ay, g)
-  }
-  let looked = 0
-  for (const [i, f] of earlier.entries()) {
-    if (f.isTaken) continue
-    grid.near(f.s, f.ax, f.ay, (g) => {
-      looked += 1
-      if (!isEqual(f, g, tol)) return undefined
-      twins[i] = g
-      f.isTaken = true
-      g.isTaken = true
-      return 'take'
-    })
-    looked += 1
-    if (looked < 1024) continue
-    looked = 0
-    yield 0.3 + (0.7 * i) / earlier.length
-  }
-}
-
 /** Pairs what one drawing shows with the same in the other, which hides it. */
 function* hiddenTwinsSteps(
   earlier: readonly Feature[],
   later: readonly Feature[],
   tol: number,
 ): Steps<ChangedPair[]> {
-  const twins: (Feature | null)[] = earlier.map(() => null)
-  const isEqual: typeof within = (f, g) => f.hid !== g.hid && within(f, g, tol)
-  yield* phase(equalSteps(earlier, later, tol, twins, isEqual), 0.831, 0.84)
-  return twins.flatMap((twin, i) => (twin ? [changedPair(earlier[i], twin, tol)] : []))
+  const pairs: ChangedPair[] = []
+  for (const hid of [true, false]) {
+    const own = earlier.filter((f) => f.hid === hid)
+    const others = later.filter((g) => g.hid !== hid)
+    const from = hid ? 0 : 0.5
+    const twins = yield* phase(equalSteps(own, others, tol, SAME_SHAPE), from, from + 0.5)
+    for (const [i, twin] of twins.entries()) if (twin) pairs.push(changedPair(own[i], twin, tol))
+  }
+  return pairs
 }
 
 /** Finds twins among what one file stores in another form than the other does. */
@@ -290,15 +262,19 @@ function* storedOtherwiseSteps(
   ] as const) {
     const plain = allOfA.filter(({ at }) => !earlier[at].isTaken)
     const full = allOfB.filter(({ at }) => !later[at].isTaken)
-    const found: (Feature | null)[] = plain.map(() => null)
+    if (!plain.length || !full.length) continue
     const forms = (side: typeof plain) => side.map(({ form }) => form)
     const others = new Map([...plain, ...full].map((other) => [other.form, other]))
-    const isEqual: typeof within = (f, g) => {
-      const [a, b] = [others.get(f), others.get(g)]
-      return !!a && !!b && f.props === g.props && mayMeet(a, b, tol) && agree(f, g, tol)
+    const likeness: Likeness = {
+      keyOf: identityOf,
+      // Outlines may list their points in any order.
+      placeOf: ({ ax, ay }) => ({ x: ax, y: ay }),
+      agree: (f, g, reach) => {
+        const [a, b] = [others.get(f), others.get(g)]
+        return !!a && !!b && mayMeet(a, b, tol) && agree(f, g, reach)
+      },
     }
-    if (plain.length && full.length)
-      yield* equalSteps(forms(plain), forms(full), tol, found, isEqual)
+    const found = yield* equalSteps(forms(plain), forms(full), tol, likeness)
     for (const [i, form] of found.entries()) {
       if (!form) continue
       const { at } = plain[i]

@@ -19,9 +19,9 @@ import type {
   HatchEntity,
   Point,
   SplineEntity,
-  TextStyle,
 } from '../model/types.ts'
 import { oleDataWithCorners } from '../objects/oleFrame.ts'
+import { faceOf } from '../scene/styles.ts'
 import { checkPoints } from './checkPoints.ts'
 import { comparedFields, Reading } from './fields.ts'
 import { layerOf } from './layers.ts'
@@ -177,8 +177,12 @@ export function feature(e: Entity, doc: Document, hid = false, texts = new Known
 function asDrawn(e: Entity, doc: Document): Entity {
   switch (e.type) {
     case 'TEXT':
-    case 'MTEXT':
       return { ...e, style: styleAsDrawn(doc, e.style) }
+    case 'MTEXT': {
+      // Single lines have a width of their own.
+      const width = textStyleOf(doc, e.style)?.widthFactor ?? 1
+      return { ...e, style: `${styleAsDrawn(doc, e.style)} ${width.toFixed(6)}` }
+    }
     case 'SPLINE':
       return controlled(e)
     case 'HATCH':
@@ -192,24 +196,27 @@ function asDrawn(e: Entity, doc: Document): Entity {
 }
 
 /**
- * By its look, as some programs name their styles anew in each file. What a drawing lacks looks like its standard
- * style, and is defined so in the file saved from it.
+ * By what its texts are drawn with, as some programs name their styles anew in each file. The rest of it, such as a
+ * height, only new ones take over.
  */
 function styleAsDrawn(doc: Document, name: string): string {
-  const look = lookOf(textStyleOf(doc, name))
-  return look === lookOf(textStyleOf(doc, 'STANDARD')) ? 'STANDARD' : look
+  const style = textStyleOf(doc, name)
+  const { bold = false, italic = false, vertical = false, bigFont = '' } = style ?? {}
+  return [faceOf(style), bold, italic, vertical, bigFont].join()
 }
 
-const looks = new WeakMap<TextStyle, string>()
-
-function lookOf(style: TextStyle | undefined): string {
-  if (!style) return ''
-  let look = looks.get(style)
-  if (look === undefined) {
-    look = JSON.stringify({ ...style, name: '', spelling: undefined, xrefDep: undefined })
-    looks.set(style, look)
+/**
+ * The earlier drawing with the standard style of the later one: whatever font another program gives that, its texts
+ * are the same.
+ */
+export function withStandardOf(later: Document, earlier: Document): Document {
+  const textStyles = new Map(earlier.textStyles)
+  const standard = later.textStyles.get('STANDARD')
+  if (standard) {
+    const widthFactor = textStyles.get('STANDARD')?.widthFactor ?? standard.widthFactor
+    textStyles.set('STANDARD', { ...standard, widthFactor })
   }
-  return look
+  return { ...earlier, textStyles }
 }
 
 /** A hatch drawn here goes by the name of its pattern; once saved it has the lines, too. */

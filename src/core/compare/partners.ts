@@ -1,50 +1,51 @@
 /**
- * Pairs what isn't equal: an object that shares points with another is that one changed, and one of the same
- * shape a short way off is that one moved. The best pairs of all are chosen first. Of several equal objects, the
- * one is meant that lies where others moved to as well: the lines of a grille stay together.
+ * Pairs what isn't equal: an object that lies where another was is that one changed, one of the same shape where
+ * others moved to as well is that one moved (the lines of a grille stay together), and so is one that shares points
+ * with another, or lies a short way off. The first two are found in one go; only what is left is held against all
+ * that is near, and the best pairs are chosen first.
  */
 import type { Steps } from '../model/steps.ts'
+import { EXACT_SHARE, equalSteps, type Likeness, type Move, SAME_SHAPE, spreadOf } from './equal.ts'
 import { type ChangedPair, changedPair, type Feature, within } from './features.ts'
 import { CompareGrid } from './grid.ts'
 import { phase, sortSteps } from './pace.ts'
 
-/** How many points and lengths of an object are looked at to find partners. */
+/** How many points of an object are looked at to find partners. */
 const MAX_PTS = 16
 const MAX_CAND = 256
-const MAX_NEAR_COMPONENTS = 5
 const MAX_TWINS = 4
-/** In tolerances. Where too many equal objects lie within the radius, those as close as this are looked at, too. */
+/** In tolerances: where there are enough equal objects as close as this, none further off is looked at. */
 const CLOSE_BY = 100
-/** How many moves are counted: where much has changed, each object has those to its nearest equals counted. */
-const MAX_COUNTED = 100_000
-/** How many of the moves that most objects made are tried for every object. */
+/** Where much has changed, some objects stand for all when moves are counted, each by its nearest equals. */
+const MAX_VOTERS = 4000
+const MAX_COUNTED = 200_000
+/** How many of the moves that most objects made are followed before those of the rest are counted anew. */
 const MAX_MOVES = 8
+const MAX_ROUNDS = 4
+/** They are counted anew only while this share of the objects was found by them. */
+const WORTH_ANOTHER = 0.05
 /** Where nearly everything differs, each object keeps only its best candidates. */
-const MAX_CANDIDATES = 4_000_000
-const FEWEST_KEPT = 16
+const MAX_CANDIDATES = 1_000_000
+const FEWEST_KEPT = 4
 const WORK_PER_STEP = 20_000
-
-/** What is chosen first: one with all its points in place, one that moved as others did, any other. */
-type Rank = 0 | 1 | 2
 
 interface Candidate {
   a: Feature
   b: Feature
-  rank: Rank
-  /** How many points they share, or how many objects moved as `a` did; 0 for one that moved by itself. */
-  support: number
+  /** How many points they share, 0 for a moved twin. */
+  shared: number
   distance: number
 }
 
-interface Move {
-  dx: number
-  dy: number
-  /** How many objects have an equal one there. */
-  count: number
-}
+const better = (a: Candidate, b: Candidate) => b.shared - a.shared || a.distance - b.distance
 
-const better = (a: Candidate, b: Candidate) =>
-  a.rank - b.rank || b.support - a.support || a.distance - b.distance
+/** Whatever has its points there, such as another text: where that ends depends on its words, so its start tells. */
+const samePoints = (tol: number): Likeness => ({
+  keyOf: ({ e, pts }) => `${e.type} ${pts.length}`,
+  placeOf: ({ ax, ay }) => ({ x: ax, y: ay }),
+  agree: ({ pts }, g, reach) =>
+    pts.every((value, i) => Math.abs(value - g.pts[i]) <= (i < 2 ? reach : tol)),
+})
 
 /** `earlier` and `later` are what is left of both drawings; `moveRadius` is how far a twin may lie. */
 export function* partnersSteps(
@@ -53,11 +54,30 @@ export function* partnersSteps(
   tol: number,
   moveRadius: number,
 ): Steps<ChangedPair[]> {
-  const search = new PartnerSearch(tol, moveRadius, later.length)
-  yield* phase(search.indexSteps(later), 0, 0.2)
-  const single = yield* phase(search.candidatesSteps(earlier), 0.2, 0.7)
-  const candidates = single.concat(yield* phase(search.movedTogetherSteps(earlier), 0.7, 0.8))
   const pairs: ChangedPair[] = []
+  let [leftA, leftB] = [earlier, later]
+  function* pairEqualSteps(likeness: Likeness): Steps<void> {
+    const twins = yield* equalSteps(leftA, leftB, tol, likeness)
+    for (const [i, twin] of twins.entries()) {
+      if (i % 256 === 0) yield
+      if (twin) pairs.push(changedPair(leftA[i], twin, tol))
+    }
+    ;[leftA, leftB] = [leftA, leftB].map((left) => left.filter(({ isTaken }) => !isTaken))
+  }
+  yield* phase(pairEqualSteps(SAME_SHAPE), 0, 0.1)
+  yield* phase(pairEqualSteps(samePoints(tol)), 0.1, 0.2)
+  for (let round = 0; round < MAX_ROUNDS; round++) {
+    const from = 0.2 + 0.05 * round
+    const before = pairs.length
+    const counting = commonMovesSteps(leftA, leftB, tol, moveRadius)
+    const moves = yield* phase(counting, from, from + 0.02)
+    if (!moves.length) break
+    yield* phase(pairEqualSteps({ ...SAME_SHAPE, moves }), from + 0.02, from + 0.05)
+    if (pairs.length - before <= WORTH_ANOTHER * leftA.length) break
+  }
+  const search = new PartnerSearch(tol, moveRadius, leftB.length)
+  yield* phase(search.indexSteps(leftB), 0.4, 0.5)
+  const candidates = yield* phase(search.candidatesSteps(leftA), 0.5, 0.9)
   for (const [i, { a, b }] of (yield* sortSteps(candidates, better)).entries()) {
     if (i % 4096 === 0) yield 0.9
     if (a.isTaken || b.isTaken) continue
@@ -68,43 +88,152 @@ export function* partnersSteps(
   return pairs
 }
 
-class PartnerSearch {
+interface CountedMove extends Move {
+  /** How many objects may have made exactly this move. */
+  exact: number
+  /** How many with those that differ from it by less than the tolerance. */
+  count: number
+}
+
+/** The moves that most objects may have made, the commonest first: that of a MOVE is exactly the same for all. */
+function* commonMovesSteps(
+  earlier: readonly Feature[],
+  later: readonly Feature[],
+  tol: number,
+  moveRadius: number,
+): Steps<Move[]> {
+  const twins = new Twins(tol, moveRadius, later.length)
+  yield* phase(twins.indexSteps(later), 0, 0.5)
+  const exact = new Map<number, CountedMove>()
+  const voters = Math.min(earlier.length, MAX_VOTERS)
+  const counted = Math.floor(MAX_COUNTED / voters)
+  // In longer steps where moves may be very long, so that both ways fit into one number.
+  const shortest = moveRadius / 2 ** 25
+  for (let voter = 0; voter < voters; voter++) {
+    if (voter % 32 === 0) yield 0.5 + (0.4 * voter) / voters
+    const a = earlier[Math.floor((voter * earlier.length) / voters)]
+    for (const { b } of twins.of(a, counted)) {
+      const move = { dx: b.ax - a.ax, dy: b.ay - a.ay, exact: 0, count: 0 }
+      countedAs(exact, Math.max(EXACT_SHARE * tol, shortest), move).exact += 1
+    }
+  }
+  // Those that differ by less than the tolerance count as the commonest of them.
+  const moves = new Map<number, CountedMove>()
+  const sorted = yield* sortSteps([...exact.values()], (a, b) => b.exact - a.exact)
+  for (const [i, move] of sorted.entries()) {
+    if (i % 4096 === 0) yield 0.9
+    countedAs(moves, Math.max(tol, shortest), move).count += move.exact
+  }
+  const repeated = [...moves.values()].filter(({ count }) => count > 1)
+  const length = ({ dx, dy }: Move) => Math.hypot(dx, dy)
+  const common = yield* sortSteps(
+    repeated,
+    (a, b) => b.exact - a.exact || b.count - a.count || length(a) - length(b),
+  )
+  return common.slice(0, MAX_MOVES)
+}
+
+/**
+ * The first of `moves` that is the same but for `step`, or this one, now among them. Most moves are round numbers: a
+ * third more keeps them away from where rounding turns from one to the next.
+ */
+function countedAs(moves: Map<number, CountedMove>, step: number, move: CountedMove): CountedMove {
+  const key = Math.round(move.dx / step + 1 / 3) * 2 ** 27 + Math.round(move.dy / step + 1 / 3)
+  const known = moves.get(key) ?? move
+  if (known === move) moves.set(key, move)
+  return known
+}
+
+/** The cells that half a cell around a place touches, its own first. */
+function touched(place: number): [own: number, next: number] {
+  const own = Math.floor(place)
+  return [own, place - own < 0.5 ? own - 1 : own + 1]
+}
+
+/** Finds objects of the same shape near another. */
+class Twins {
   private readonly tol: number
   private readonly moveRadius: number
-  private readonly shapes: Shapes
-  private readonly byPoint: CompareGrid<Feature>
-  /** Within the radius, and close by for where that holds too many. */
-  private readonly byShape: readonly CompareGrid<Feature>[]
-  private readonly moves = new Map<number, Move>()
-  /** Those that more than one object may have made. */
-  private readonly repeated: Move[] = []
-  private work = 0
+  /** Close by, and within the radius for where that is too little. */
+  private readonly grids: readonly CompareGrid<Feature>[]
 
   constructor(tol: number, moveRadius: number, laterCount: number) {
     this.tol = tol
     this.moveRadius = moveRadius
-    this.shapes = new Shapes(tol)
-    this.byPoint = new CompareGrid(2 * tol, 4 * laterCount)
-    const reaches = [moveRadius, Math.min(CLOSE_BY * tol, moveRadius)]
-    this.byShape = reaches.map((reach) => new CompareGrid(reach, laterCount))
+    const reaches = new Set([Math.min(CLOSE_BY * tol, moveRadius), moveRadius])
+    this.grids = [...reaches].map((reach) => new CompareGrid(reach, laterCount))
   }
 
   *indexSteps(later: readonly Feature[]): Steps<void> {
     for (const [i, feature] of later.entries()) {
       if (i % 512 === 0) yield i / later.length
+      const [key] = this.keysOf(feature)
+      for (const grid of this.grids) grid.add(key, feature.ax, feature.ay, feature)
+    }
+  }
+
+  /** The nearest ones, in order. */
+  of(a: Feature, most: number): Candidate[] {
+    const twins: Candidate[] = []
+    const keys = [...this.keysOf(a)]
+    for (const grid of this.grids) {
+      const known = new Set(twins.map(({ b }) => b))
+      let examined = 0
+      for (const key of keys) {
+        grid.near(key, a.ax, a.ay, (b) => {
+          examined += 1
+          const distance = anchorDistance(a, b)
+          let place = twins.length
+          while (place > 0 && twins[place - 1].distance > distance) place -= 1
+          if (place < most && distance <= this.moveRadius && !known.has(b)) {
+            const isTwin = within(a, b, this.tol, b.ax - a.ax, b.ay - a.ay)
+            if (isTwin) twins.splice(place, 0, { a, b, shared: 0, distance })
+            if (twins.length > most) twins.pop()
+          }
+          return examined < MAX_CAND ? undefined : 'stop'
+        })
+        if (examined >= MAX_CAND) break
+      }
+      if (twins.length >= most) break
+    }
+    return twins
+  }
+
+  /** Its own place among shapes, then those beyond the nearest borders, where equal ones may be, too. */
+  private *keysOf(feature: Feature): Generator<string> {
+    const { x, y } = spreadOf(feature)
+    const [columns, rows] = [x, y].map((spread) => touched(spread / (4 * this.tol)))
+    for (const row of rows) for (const column of columns) yield `${column} ${row} ${feature.s}`
+  }
+}
+
+/** Looks for partners among all that shares points or lies near. */
+class PartnerSearch {
+  private readonly tol: number
+  private readonly twins: Twins
+  private readonly byPoint: CompareGrid<Feature>
+  private work = 0
+
+  constructor(tol: number, moveRadius: number, laterCount: number) {
+    this.tol = tol
+    this.twins = new Twins(tol, moveRadius, laterCount)
+    this.byPoint = new CompareGrid(tol, 4 * laterCount)
+  }
+
+  *indexSteps(later: readonly Feature[]): Steps<void> {
+    yield* phase(this.twins.indexSteps(later), 0, 0.5)
+    for (const [i, feature] of later.entries()) {
+      if (i % 512 === 0) yield 0.5 + (0.5 * i) / later.length
       const { pts, e } = feature
       for (let at = 0; at < pts.length && at < 2 * MAX_PTS; at += 2) {
         this.byPoint.add(e.type, pts[at], pts[at + 1], feature)
       }
-      const key = this.shapes.keyOf(feature)
-      for (const grid of this.byShape) grid.add(key, feature.ax, feature.ay, feature)
     }
   }
 
   *candidatesSteps(earlier: readonly Feature[]): Steps<Candidate[]> {
     const all: Candidate[] = []
     const kept = Math.max(FEWEST_KEPT, Math.floor(MAX_CANDIDATES / earlier.length))
-    const counted = Math.max(MAX_TWINS, Math.floor(MAX_COUNTED / earlier.length))
     for (const [i, a] of earlier.entries()) {
       const met = yield* this.metBy(a)
       const own = yield* this.inPlace(a, met)
@@ -113,34 +242,10 @@ class PartnerSearch {
         own.length = kept
       }
       for (const candidate of own) all.push(candidate)
-      const twins = this.twinsOf(a)
-      for (const twin of twins.slice(0, counted)) this.countMove(twin)
-      for (const twin of twins.slice(0, MAX_TWINS)) all.push(twin)
-      if (this.isPauseDue(64)) yield i / earlier.length
+      for (const twin of this.twins.of(a, MAX_TWINS)) all.push(twin)
+      if (this.isPauseDue(512)) yield i / earlier.length
     }
     return all
-  }
-
-  /** Those that lie where others moved to; the moves are known once all candidates were looked for. */
-  *movedTogetherSteps(earlier: readonly Feature[]): Steps<Candidate[]> {
-    const moves = yield* sortSteps(this.repeated, (a, b) => b.count - a.count)
-    const common = moves.slice(0, MAX_MOVES)
-    const together: Candidate[] = []
-    for (const [i, a] of earlier.entries()) {
-      for (const { dx, dy, count } of common) {
-        this.byPoint.near(a.e.type, a.ax + dx, a.ay + dy, (b) => {
-          if (a.s === b.s && within(a, b, this.tol, dx, dy)) {
-            // Lines closer than the tolerance would otherwise all be taken for their neighbours.
-            const beside = Math.hypot(b.ax - a.ax - dx, b.ay - a.ay - dy)
-            const distance = Math.hypot(dx, dy) + beside
-            together.push({ a, b, rank: 1, support: count, distance })
-          }
-          return undefined
-        })
-      }
-      if (this.isPauseDue(16 * common.length)) yield i / earlier.length
-    }
-    return together
   }
 
   private isPauseDue(done: number): boolean {
@@ -171,52 +276,10 @@ class PartnerSearch {
     const points = new SortedPoints(a.pts)
     for (const b of met) {
       const shared = points.sharedPoints(b.pts, this.tol)
-      const rank = 2 * shared === a.pts.length ? 0 : 2
-      if (shared) candidates.push({ a, b, rank, support: shared, distance: anchorDistance(a, b) })
+      if (shared) candidates.push({ a, b, shared, distance: anchorDistance(a, b) })
       if (this.isPauseDue(a.pts.length + b.pts.length)) yield
     }
     return candidates
-  }
-
-  private twinsOf(a: Feature): Candidate[] {
-    const keys = this.shapes.nearKeysOf(a)
-    const met = new Set<Feature>()
-    for (const grid of this.byShape) {
-      let examined = 0
-      for (const key of keys) {
-        grid.near(key, a.ax, a.ay, (b) => {
-          examined += 1
-          met.add(b)
-          return examined < MAX_CAND ? undefined : 'stop'
-        })
-        if (examined >= MAX_CAND) break
-      }
-      this.work += examined * a.pts.length
-      if (examined < MAX_CAND) break
-    }
-    const twins: Candidate[] = []
-    for (const b of met) {
-      const distance = anchorDistance(a, b)
-      if (distance <= this.moveRadius && within(a, b, this.tol, b.ax - a.ax, b.ay - a.ay)) {
-        twins.push({ a, b, rank: 2, support: 0, distance })
-      }
-    }
-    return twins.sort(better)
-  }
-
-  private countMove({ a, b }: Candidate): void {
-    const [dx, dy] = [b.ax - a.ax, b.ay - a.ay]
-    // Both ways fit into one number, in longer steps where moves may be very long. Most moves are round numbers:
-    // a third more keeps them away from where rounding turns from one to the next.
-    const step = Math.max(this.tol, this.moveRadius / 2 ** 25)
-    const key = Math.round(dx / step + 1 / 3) * 2 ** 27 + Math.round(dy / step + 1 / 3)
-    const move = this.moves.get(key)
-    if (!move) {
-      this.moves.set(key, { dx, dy, count: 1 })
-      return
-    }
-    move.count += 1
-    if (move.count === 2) this.repeated.push(move)
   }
 }
 
@@ -261,60 +324,3 @@ class SortedPoints {
     return low
   }
 }
-
-/** Keys that equal shapes share wherever they lie, rounded so that nearly equal ones mostly do, too. */
-class Shapes {
-  private readonly bin: number
-  private readonly identities = new Map<string, number>()
-
-  constructor(tol: number) {
-    this.bin = 4 * tol
-  }
-
-  keyOf(feature: Feature): string {
-    let identity = this.identities.get(feature.s)
-    if (identity === undefined) {
-      identity = this.identities.size
-      this.identities.set(feature.s, identity)
-    }
-    return keyFrom(identity, this.componentsOf(feature).map(Math.round))
-  }
-
-  /** Its own key first, then those on the other side of the roundings that were closest. */
-  nearKeysOf(feature: Feature): string[] {
-    const identity = this.identities.get(feature.s)
-    if (identity === undefined) return []
-    const values = this.componentsOf(feature)
-    const bins = values.map(Math.round)
-    const places = Math.min(feature.pts.length - 2, 2 * (MAX_PTS - 1))
-    const edges = values
-      .map((value, at) => ({ at, edge: 0.5 - Math.abs(value - bins[at]) }))
-      // A point may be off by the tolerance at both of its ends, a length only once.
-      .filter(({ at, edge }) => edge <= (at < places ? 0.5 : 0.25))
-      .sort((a, b) => a.edge - b.edge)
-      .slice(0, MAX_NEAR_COMPONENTS)
-    const keys: string[] = []
-    for (let chosen = 0; chosen < 2 ** edges.length; chosen++) {
-      const moved = [...bins]
-      for (const [bit, { at }] of edges.entries()) {
-        if (chosen & (1 << bit)) moved[at] += values[at] >= bins[at] ? 1 : -1
-      }
-      keys.push(keyFrom(identity, moved))
-    }
-    return keys
-  }
-
-  /** Points after the first, relative to it, and lengths, in bins. */
-  private componentsOf({ pts, sc, ax, ay }: Feature): number[] {
-    const values: number[] = []
-    for (let at = 2; at < pts.length && at < 2 * MAX_PTS; at += 2) {
-      values.push((pts[at] - ax) / this.bin, (pts[at + 1] - ay) / this.bin)
-    }
-    for (let at = 0; at < sc.length && at < MAX_PTS; at++) values.push(sc[at] / this.bin)
-    return values
-  }
-}
-
-/** Adding 0 makes one zero of both. */
-const keyFrom = (identity: number, bins: readonly number[]) =>
-  `${identity}|${bins.map((bin) => bin + 0).join()}`
