@@ -321,6 +321,7 @@ export class Viewport {
   private showMuch(ids: readonly number[]): boolean {
     // When so few are undone, each of their items is looked at: slow after a build, which puts off making them.
     if (ids.length <= MAX_RENEWED) return false
+    // The scene's finder notes how long the drawing is, and the patch has yet to hear how long it was.
     const wanted = new Set(ids)
     let pieces = 0
     for (const e of this.doc.entities) {

@@ -10,7 +10,7 @@ import { alignSteps, QUARTER_TURNS, type Realignment, realignSteps } from './ali
 import { moveSteps, placed } from './alignment/moving.ts'
 import { isSanePlace, rotationOf } from './alignment/signatures.ts'
 import { clusterResultSteps, defaultClusterGap } from './clusters.ts'
-import { equalSteps, type Likeness, SAME_SHAPE } from './equal.ts'
+import { anchorOf, equalSteps, type Likeness, SAME_SHAPE } from './equal.ts'
 import {
   type ChangedPair,
   changedPair,
@@ -268,7 +268,7 @@ function* storedOtherwiseSteps(
     const likeness: Likeness = {
       keyOf: identityOf,
       // Outlines may list their points in any order.
-      placeOf: ({ ax, ay }) => ({ x: ax, y: ay }),
+      placeOf: anchorOf,
       agree: (f, g, reach) => {
         const [a, b] = [others.get(f), others.get(g)]
         return !!a && !!b && mayMeet(a, b, tol) && agree(f, g, reach)

@@ -107,6 +107,8 @@ export function spreadOf({ pts, sc, ax, ay }: Feature): Point {
   return { x, y }
 }
 
+export const anchorOf = ({ ax, ay }: Feature): Point => ({ x: ax, y: ay })
+
 /** Halfway to its other points: many objects may begin at one place. */
 function middleOf(f: Feature): Point {
   const { x, y } = spreadOf(f)

@@ -5,7 +5,15 @@
  * that is near, and the best pairs are chosen first.
  */
 import type { Steps } from '../model/steps.ts'
-import { EXACT_SHARE, equalSteps, type Likeness, type Move, SAME_SHAPE, spreadOf } from './equal.ts'
+import {
+  anchorOf,
+  EXACT_SHARE,
+  equalSteps,
+  type Likeness,
+  type Move,
+  SAME_SHAPE,
+  spreadOf,
+} from './equal.ts'
 import { type ChangedPair, changedPair, type Feature, within } from './features.ts'
 import { CompareGrid } from './grid.ts'
 import { phase, sortSteps } from './pace.ts'
@@ -42,7 +50,7 @@ const better = (a: Candidate, b: Candidate) => b.shared - a.shared || a.distance
 /** Whatever has its points there, such as another text: where that ends depends on its words, so its start tells. */
 const samePoints = (tol: number): Likeness => ({
   keyOf: ({ e, pts }) => `${e.type} ${pts.length}`,
-  placeOf: ({ ax, ay }) => ({ x: ax, y: ay }),
+  placeOf: anchorOf,
   agree: ({ pts }, g, reach) =>
     pts.every((value, i) => Math.abs(value - g.pts[i]) <= (i < 2 ? reach : tol)),
 })
